@@ -1,6 +1,7 @@
 import type { AgentModelOption, AgentModelOptions, AgentModelSelection } from '#bridge/config.ts'
 import { resolveAgentByIdOrThrow } from './registry.ts'
 import { updateAgentMainSession, type SessionOwner } from '../gateway/sessionStore.ts'
+import { patiently } from '../core/heldFiles.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import {
@@ -217,23 +218,25 @@ function setSessionModel(entry: JsonRecord, ref: string, contextTokens: number):
   return entry
 }
 
-export function updateAgentSessionModelRef(
+export async function updateAgentSessionModelRef(
   agent: SessionOwner,
   previousRef: unknown,
   nextRef: unknown,
   contextTokens?: unknown,
-): boolean {
+): Promise<boolean> {
   const previous = textOf(previousRef)
   const next = textOf(nextRef)
   if (previous === '' && next === '') return false
   const parts = splitConfiguredModelRef(next)
   if (next !== '' && (parts.providerId === '' || parts.modelId === '')) return false
   return (
-    updateAgentMainSession(agent, (entry) =>
-      previous !== '' && sessionRefOf(entry) !== previous
-        ? undefined
-        : setSessionModel(entry, next, normalizePositiveModelLimit(contextTokens)),
-    ) !== undefined
+    (await patiently(() =>
+      updateAgentMainSession(agent, (entry) =>
+        previous !== '' && sessionRefOf(entry) !== previous
+          ? undefined
+          : setSessionModel(entry, next, normalizePositiveModelLimit(contextTokens)),
+      ),
+    )) !== undefined
   )
 }
 
@@ -302,7 +305,7 @@ const ownRefOf = (config: unknown, agentId: string) =>
   resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
 
 /** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
-function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: AgentModelOptions) {
+async function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: AgentModelOptions) {
   const options = optionsByRef(catalog)
   const runtimeConfigChanged = repairRuntimeConfig((current) => {
     const areDefaultsRepaired = repairDefaults(current, options)
@@ -310,7 +313,7 @@ function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: Ag
   })
   if (runtimeConfigChanged) invalidateAgentModelOptionsCache()
   const config = loadDiriDuzuRuntimeConfig()
-  const session = repairSession(agent, config, options)
+  const session = await patiently(() => repairSession(agent, config, options))
   return {
     defaultModel: defaultRefOf(config),
     configuredModel: ownRefOf(config, agent.id),
@@ -343,7 +346,7 @@ function resolveModelSelection(
 export async function getAgentModelSelectionState(agentId: unknown): Promise<AgentModelSelection> {
   const agent = await resolveAgentByIdOrThrow(agentId)
   const catalog = await listConfiguredAgentModels(OFFERED)
-  return resolveModelSelection(agent.id, sanitizeStoredAgentModelSelectionState(agent, catalog))
+  return resolveModelSelection(agent.id, await sanitizeStoredAgentModelSelectionState(agent, catalog))
 }
 
 /** The same repair for all agents in one save, after the models of the account have changed. */
@@ -361,12 +364,10 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
   })
   if (runtimeConfigChangedCount > 0) invalidateAgentModelOptionsCache()
   const config = loadDiriDuzuRuntimeConfig()
-  return {
-    runtimeConfigChangedCount,
-    sessionUpdatedCount: listSessionOwners(config).filter(
-      (agent) => repairSession(agent, config, options).sessionUpdated,
-    ).length,
-  }
+  let sessionUpdatedCount = 0
+  for (const agent of listSessionOwners(config))
+    if ((await patiently(() => repairSession(agent, config, options))).sessionUpdated) sessionUpdatedCount++
+  return { runtimeConfigChangedCount, sessionUpdatedCount }
 }
 
 // Choosing
@@ -398,8 +399,8 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
     return { isDefault, target, contextWindow }
   })
 
-  const session = updateAgentMainSession(agent, (entry) =>
-    setSessionModel(entry, isDefault ? '' : target, contextWindow),
+  const session = await patiently(() =>
+    updateAgentMainSession(agent, (entry) => setSessionModel(entry, isDefault ? '' : target, contextWindow)),
   )
   laterSteps.invalidateAgentChatCache(agent.id)
   invalidateAgentModelOptionsCache()

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
+import { isClutterName } from '../core/copyTree.ts'
 import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
 import { cleanFileName, decodeIfPossible, readDownloadAddress } from '../core/fileNames.ts'
 import { machine, pathRulesOf } from '../core/machine.ts'
@@ -11,19 +12,11 @@ import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { openFolder } from '../core/places.ts'
 import { shell } from '../core/shellAccess.ts'
-import { isPartialName } from '../core/stateFiles.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 
 /** Where an agent puts what it produces. The page sees this folder alone, and names what is in it by relative paths. */
 const AGENT_CONTENT_ROOT_NAME = 'createContent'
-const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
-
-/** Of macOS, and what Office, WPS and LibreOffice put beside a document for as long as it is open. */
-const NOISE = /^(?:\._|~\$|\.~)/
-
-export const isNoise = (name: string) =>
-  AGENT_CONTENT_NOISE_NAMES.includes(name) || NOISE.test(name) || isPartialName(name)
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 
@@ -120,7 +113,7 @@ export async function listAgentContentDirectory(agentId: unknown, relativeDir: u
   const folder = await resolveAgentContentPath(agentId, relativeDir, { ensureRoot: true })
   if (!folder.stats.isDirectory()) throw new GoneError('目标不是文件夹')
   const shown = (await fs.promises.readdir(folder.targetPath, { withFileTypes: true })).filter(
-    ({ name }) => !isNoise(name),
+    ({ name }) => !isClutterName(name),
   )
   const entries = await Promise.all(shown.map((entry) => describeEntry(folder, entry)))
   return {

@@ -3,9 +3,10 @@ import path from 'node:path'
 import type { ContentChange } from '#bridge/agents.ts'
 import type { AskingPage } from '#bridge/table.ts'
 import { announceTo } from '../core/announce.ts'
+import { isClutterName } from '../core/copyTree.ts'
 import { ignoreFailure } from '../core/failures.ts'
 import { machine } from '../core/machine.ts'
-import { isNoise, normalizeAgentContentRelativePath, resolveAgentContentRoot } from './contentBrowser.ts'
+import { normalizeAgentContentRelativePath, resolveAgentContentRoot } from './contentBrowser.ts'
 
 const CHANGE_PAUSE_MS = 240
 
@@ -37,7 +38,7 @@ function watchFolder(folder: string, listener: fs.WatchListener<string>): fs.FSW
 
 function notePath(paths: Set<string>, fileName: string | null): void {
   const changed = fileName ?? ''
-  if (changed === '' || isNoise(path.basename(changed))) return
+  if (changed === '' || isClutterName(path.basename(changed))) return
   ignoreFailure(() => paths.add(normalizeAgentContentRelativePath(changed)))
 }
 

@@ -213,10 +213,10 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
   const { editedRef, ref, record, provider, providerId } = result
 
-  if (editedRef !== '') moveSessions(config, agent, editedRef, ref, record.contextWindow)
+  if (editedRef !== '') await moveSessions(config, agent, editedRef, ref, record.contextWindow)
   // One inside the office: the gateway has to hear that its proxy is not for that.
   if (listOfficeModelHosts().length > 0 && runsReplacedRuntime()) void startGateway({ reason: 'model of the office' })
-  const sessionUpdated = updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
+  const sessionUpdated = await updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
   return {
     ...(await readSelectionAfterChange(agent.id)),
     runtimeConfigChanged,
@@ -227,17 +227,17 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
 }
 
 /** Bots and tasks talk in the other agents' sessions without anybody looking first, and would ask for a model that is gone. */
-function moveSessions(
+async function moveSessions(
   config: RuntimeConfig,
   agent: SessionOwner,
   previousRef: string,
   nextRef: string,
   contextTokens?: number,
-): SessionOwner[] {
+): Promise<SessionOwner[]> {
   const agents = new Map([agent, ...listSessionOwners(config)].map((known) => [known.id, known]))
-  const moved = [...agents.values()].filter((known) =>
-    updateAgentSessionModelRef(known, previousRef, nextRef, contextTokens),
-  )
+  const moved: SessionOwner[] = []
+  for (const known of agents.values())
+    if (await updateAgentSessionModelRef(known, previousRef, nextRef, contextTokens)) moved.push(known)
   for (const { id } of moved) laterSteps.invalidateAgentChatCache(id)
   return moved
 }
@@ -276,7 +276,7 @@ export async function deleteAgentCustomModelSelection(
     return gone
   })
 
-  const cleared = moveSessions(config, agent, fullModelId, '')
+  const cleared = await moveSessions(config, agent, fullModelId, '')
   return {
     ...(await readSelectionAfterChange(agent.id)),
     runtimeConfigChanged,

@@ -108,10 +108,14 @@ const listConfiguredAgents = (config: unknown) =>
     .map((entry) => listConfiguredAgent(config, entry))
     .filter((agent) => agent !== undefined)
 
-/** When the agent's main chat was last written to. */
+/** When the agent's main chat was last written to. The list of all agents does not fail for one store that is held. */
 function readLastSessionUse(agent: { id: string; agentDir: string }, config: RuntimeConfig): number {
-  const store = readSessionStore(resolveAgentSessionStorePath(agent))
-  return stampOf(findSession(store, resolveAgentMainSessionKey(agent.id, config))?.updatedAt)
+  try {
+    const store = readSessionStore(resolveAgentSessionStorePath(agent))
+    return stampOf(findSession(store, resolveAgentMainSessionKey(agent.id, config))?.updatedAt)
+  } catch {
+    return 0
+  }
 }
 
 export function buildAgentRecordFromRaw(listed: ListedAgent, config: RuntimeConfig): AgentRecord {

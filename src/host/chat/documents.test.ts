@@ -97,8 +97,8 @@ it('reads the exponents of a physics paper, and what its questions point at', as
     `<w:p>${run('当')}<w:r><w:object><v:shape><v:imagedata/></v:shape><o:OLEObject ProgID="Equation.DSMT4"/></w:object></w:r>${run('时，如图')}<w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>`,
     `<w:p>${run('叹', dotted)}<w:proofErr/>${run('惋', dotted)}${run('，')}${run('诣', dotted)}${run('太守。')}${run('鸡犬相闻', lined)}</w:p>`,
   ]
-  expect((await parse('卷.docx', await makeWord(paper))).data!.text).toBe(
-    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n当[公式图]时，如图[图]\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻',
+  expect((await parse('卷.docx', await makeWord([...paper, '策划线下活动']))).data!.text).toBe(
+    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n当[公式图]时，如图[图]\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻\n\n策划线下活动',
   )
   expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
     '太守。[画线：鸡犬相闻]',

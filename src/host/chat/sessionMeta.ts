@@ -5,6 +5,7 @@ import type { UnknownRecord } from '#shared/values.ts'
 import { resolveAgentByIdOrThrow } from '../agents/registry.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection } from '../config/values.ts'
+import { patiently } from '../core/heldFiles.ts'
 import {
   findSession,
   readSessionStore,
@@ -37,11 +38,11 @@ function buildAgentChatContextUsage(entry: UnknownRecord, config: unknown): Cont
 }
 
 /** The agent's earlier sessions as they lie there now, newest first. */
-export function listArchivedSessions({
+export async function listArchivedSessions({
   storePath,
   sessionKey,
 }: Pick<AgentChatMetaSource, 'storePath' | 'sessionKey'>): Promise<ArchivedTranscriptEntry[]> {
-  const store = readSessionStore(storePath)
+  const store = await patiently(() => readSessionStore(storePath))
   return collectArchivedAgentTranscriptEntries(storePath, findSession(store, sessionKey), store)
 }
 
@@ -56,7 +57,7 @@ export async function loadAgentChatMetaSource(agentId: unknown, force = false): 
   const config = loadDiriDuzuRuntimeConfig()
   const storePath = resolveAgentSessionStorePath(agent)
   const sessionKey = resolveAgentMainSessionKey(agent.id, config)
-  const entry = findSession(readSessionStore(storePath), sessionKey) ?? {}
+  const entry = findSession(await patiently(() => readSessionStore(storePath)), sessionKey) ?? {}
   const sessionId = readText(entry.sessionId)
   const source: AgentChatMetaSource = {
     agentId: agent.id,

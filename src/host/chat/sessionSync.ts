@@ -5,6 +5,7 @@ import { singleFlightByKey } from '#shared/async.ts'
 import { readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { resolveAgentByIdOrThrow } from '../agents/registry.ts'
+import { patiently } from '../core/heldFiles.ts'
 import {
   resolveAgentMainSessionKey,
   resolveAgentSessionStorePath,
@@ -56,13 +57,15 @@ async function syncNow(agentId: unknown, force: boolean): Promise<SessionSkillSy
   const { fingerprint, fileCount } = await buildAgentSessionSkillsFingerprint(agent)
   let sessionId = ''
   let reason: SessionSkillSync['reason'] = 'no-session'
-  const written = updateAgentMainSession(agent, (entry, now) => {
-    sessionId = readText(entry.sessionId)
-    reason = decideSync(entry, fingerprint, force)
-    return reason === 'no-session' || reason === 'up-to-date'
-      ? undefined
-      : stripSessionSkillSnapshot(entry, fingerprint, now)
-  })
+  const written = await patiently(() =>
+    updateAgentMainSession(agent, (entry, now) => {
+      sessionId = readText(entry.sessionId)
+      reason = decideSync(entry, fingerprint, force)
+      return reason === 'no-session' || reason === 'up-to-date'
+        ? undefined
+        : stripSessionSkillSnapshot(entry, fingerprint, now)
+    }),
+  )
   return {
     agentId: agent.id,
     sessionKey: resolveAgentMainSessionKey(agent.id),
@@ -88,17 +91,19 @@ export async function resetAgentMainChatSession(agentId: unknown): Promise<ChatH
   const agent = await resolveAgentByIdOrThrow(agentId)
   const storePath = resolveAgentSessionStorePath(agent)
   const sessionId = randomUUID()
-  const written = updateAgentMainSession(agent, (entry) =>
-    readText(entry.sessionId) === ''
-      ? undefined
-      : {
-          ...without(entry, [...SNAPSHOT_FIELDS, ...COUNTERS]),
-          sessionId,
-          sessionFile: path.resolve(path.dirname(storePath), `${sessionId}.jsonl`),
-          systemSent: false,
-          abortedLastRun: false,
-          compactionCount: 0,
-        },
+  const written = await patiently(() =>
+    updateAgentMainSession(agent, (entry) =>
+      readText(entry.sessionId) === ''
+        ? undefined
+        : {
+            ...without(entry, [...SNAPSHOT_FIELDS, ...COUNTERS]),
+            sessionId,
+            sessionFile: path.resolve(path.dirname(storePath), `${sessionId}.jsonl`),
+            systemSent: false,
+            abortedLastRun: false,
+            compactionCount: 0,
+          },
+    ),
   )
   if (written) {
     invalidateAgentChatCache(agent.id)

@@ -71,7 +71,12 @@ describe('the device identity', () => {
     expect(readRuntimeAuthPayload()).toMatchObject({ API_KEY: 'key', TOKEN: 'token' })
     expect(await loadSecureSession()).toEqual({ token: 'token', llmApiKey: 'key' })
     expect(held.size).toBe(3)
+    read.mockImplementation(() => {
+      throw Object.assign(new Error('busy for long'), { code: 'EBUSY' })
+    })
+    expect(ensureGatewayDeviceIdentity).toThrow('busy for long')
     read.mockRestore()
+    expect(ensureGatewayDeviceIdentity().identity.deviceId).toBe(identity.deviceId)
     goBack()
   })
 

@@ -1,6 +1,7 @@
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
 import path from 'node:path'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
+import { isHeldFile } from '../core/heldFiles.ts'
 import { machine } from '../core/machine.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
@@ -48,10 +49,23 @@ function writeGatewayDeviceIdentity(identity: GatewayDeviceIdentity, createdAtMs
   })
 }
 
+/** Undefined when nobody can read it. Fails while it is only held: a new identity would take the place of a good one. */
+function readIdentityText(): string | undefined {
+  const { DIRIDUZU_IDENTITY_PATH } = clientPaths()
+  try {
+    return readAnyText(DIRIDUZU_IDENTITY_PATH)
+  } catch (error) {
+    if (isHeldFile(error, DIRIDUZU_IDENTITY_PATH)) throw error
+    return undefined
+  }
+}
+
 /** The stored identity, its id and version put right when they are wrong; undefined when the file is of no use. */
 function readGatewayDeviceIdentity(): GatewayIdentityState | undefined {
+  const text = readIdentityText()
+  if (text === undefined) return undefined
   try {
-    const stored: unknown = JSON.parse(readAnyText(clientPaths().DIRIDUZU_IDENTITY_PATH))
+    const stored: unknown = JSON.parse(text)
     if (!isPlainObject(stored)) return undefined
     const publicKeyPem = textOf(stored.publicKeyPem)
     const privateKeyPem = textOf(stored.privateKeyPem)

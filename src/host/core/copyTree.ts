@@ -10,9 +10,12 @@ const FILES_AT_ONCE = 16
 
 export type CopyFailure = { path: string; error: string; code?: string }
 
+const CLUTTER_NAMES = ['.DS_Store', '__MACOSX', 'Thumbs.db', 'desktop.ini']
+/** Of macOS, and what Office, WPS and LibreOffice put beside a document for as long as it is open: it holds its user's name. */
+const CLUTTER = /^(?:\._|~\$|\.~)/
+
 /** What systems and killed programs leave behind in folders. */
-export const isClutterName = (name: string) =>
-  name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._') || isPartialName(name)
+export const isClutterName = (name: string) => CLUTTER_NAMES.includes(name) || CLUTTER.test(name) || isPartialName(name)
 
 export type CopyOptions = {
   overwrite?: boolean

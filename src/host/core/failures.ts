@@ -1,3 +1,5 @@
+import { isWindows } from './machine.ts'
+
 /** For steps that must not hold up the next one. */
 export function ignoreFailure(step: () => void): void {
   try {
@@ -31,11 +33,15 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   EMFILE: '打开的文件过多，请稍后重试',
 }
 
+/** Windows calls it forbidden to move or remove a folder while a document in it is open. */
+const isInUse = (code: string, syscall: string) =>
+  isWindows() && ['EPERM', 'EACCES'].includes(code) && ['rename', 'rmdir', 'unlink', 'rm'].includes(syscall)
+
 function describeFileFailure({ code = '', path, syscall }: NodeJS.ErrnoException): string | undefined {
   if (syscall === undefined) return undefined
   // On a read-only disk, making a folder with its parents fails as if one of them were missing.
   const isReadOnly = code === 'ENOENT' && syscall === 'mkdir'
-  const text = isReadOnly ? '无法创建文件夹，磁盘可能为只读' : FILE_FAILURES[code]
+  const text = isReadOnly ? '无法创建文件夹，磁盘可能为只读' : FILE_FAILURES[isInUse(code, syscall) ? 'EBUSY' : code]
   return text && path ? `${text}：${path}` : text
 }
 

@@ -127,6 +127,17 @@ it.each([
   expect(messageOf(Object.assign(new Error('the original text'), details))).toBe(expected)
 })
 
+it('Windows: says of a folder with an open document in it that it is in use', () => {
+  const goBack = useMachine({ platform: 'win32' })
+  const refused = (syscall: string) =>
+    Object.assign(new Error('refused'), { code: 'EPERM', syscall, path: 'C:\\writer' })
+  expect([messageOf(refused('rename')), messageOf(refused('open'))]).toEqual([
+    '文件正被其他程序占用，请关闭后重试：C:\\writer',
+    '当前账户没有访问权限：C:\\writer',
+  ])
+  goBack()
+})
+
 it('knows what lies inside a folder, by text and by what links lead to', () => {
   const { DIRIDUZU_HOME, LEGACY_DIRIDUZU_HOME } = clientPaths()
   const inside = path.join(DIRIDUZU_HOME, 'workspace')

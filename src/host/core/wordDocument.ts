@@ -64,8 +64,8 @@ function writeExponents(run: XmlElement): void {
     for (const text of children) if ('data' in text) text.data = raiseSigns(text.data)
 }
 
-/** "解释加点的词", "翻译画线的句子" */
-const ASKS_FOR_LINES = /[画划](?:横|波浪|双横)?线/
+/** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
+const ASKS_FOR_LINES = /(?<![计规策筹谋企区动漫绘国图油版插])[画划](?:横|波浪|双横)?线/
 function readMark(run: XmlElement, asksForLines: boolean): string {
   const isSet = (name: string) => (readSetting(run, 'w:rPr', name) ?? 'none') !== 'none'
   if (!listElements(run, 'w:t').some((text) => readTexts(text).trim())) return ''

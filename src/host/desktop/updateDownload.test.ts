@@ -81,7 +81,9 @@ it('remembers the finished package of a version until its file is gone', async (
     status: 'completed',
     percent: 100,
   })
-  fs.rmSync(filePath)
+  expect(await download('3-1', 'Setup%203.exe')).toMatchObject({ success: true })
+  expect(fs.readdirSync(machine().tmpDir)).toEqual(['Setup 3.exe'])
+  fs.rmSync(path.join(machine().tmpDir, 'Setup 3.exe'))
   expect(resolvePersistedDownloadedUpdateState('').state).toBeNull()
   expect(fs.existsSync(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH)).toBe(false)
 })

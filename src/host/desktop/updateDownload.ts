@@ -6,7 +6,7 @@ import { readNumber, readRecord, readText } from '#shared/values.ts'
 import { announce } from '../core/announce.ts'
 import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
-import { messageOf } from '../core/failures.ts'
+import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { cleanFileName, lastNameOf, readDownloadAddress } from '../core/fileNames.ts'
 import { safeParseJson } from '../core/looseJson.ts'
 import { isWindows, machine } from '../core/machine.ts'
@@ -153,10 +153,14 @@ async function downloadUpdate(
   target: LocalFile,
   report: (progress: UpdateProgress) => void,
 ): Promise<void> {
+  const { filePath: earlier } = readBrimletUpdateDownloadState()
   try {
     clearBrimletUpdateDownloadState(versionKey)
     await downloadFile(url, target.filePath, { onProgress: report })
     writeBrimletUpdateDownloadState({ versionKey, ...target })
+    // Nobody else would ever remove it: a hundred megabytes for each update.
+    if (isWindows() && path.dirname(earlier) === machine().tmpDir && earlier !== target.filePath)
+      ignoreFailure(() => fs.rmSync(earlier, { force: true }))
   } catch (error) {
     clearBrimletUpdateDownloadState(versionKey)
     report({ status: 'error', error: messageOf(error, FAILED) })

@@ -37,6 +37,7 @@ it.each<[string, unknown, number, string, boolean, boolean]>([
   ['one of a running gateway', { pid: OWN }, 9000, 'diriduzu gateway run', false, false],
   ['one whose number another program has now', { pid: `${OWN}` }, 9000, 'notepad.exe', false, true],
   ['the same while the port is busy', { pid: OWN }, 9000, 'notepad.exe', true, false],
+  ['one of a starting gateway of which a slow system tells nothing', { pid: OWN }, 9000, '', false, false],
   ['one without an owner', 'not JSON', 9000, '', false, true],
   ['the same while the port is busy', '', 9000, '', true, false],
 ])('Windows: %s', async (_name, content, ageMs, command, isBusy, removedStale) => {

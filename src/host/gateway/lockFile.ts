@@ -11,7 +11,7 @@ import { isPlainObject } from '../core/stateFiles.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { waitForTcpPort } from './probes.ts'
-import { isLikelyDiriDuzuGatewayProcessCommand, readProcessCommand } from './processDiscovery.ts'
+import { isGatewayProcess } from './processDiscovery.ts'
 import { pollUntil, positiveOr } from '../core/wait.ts'
 import { isPidAliveSync, parsePid } from './windowsProcess.ts'
 
@@ -95,7 +95,8 @@ async function isStale(state: GatewayLockState, port: number, staleAgeMs: number
   const isPortBusy = await waitForTcpPort('127.0.0.1', port, BUSY_PORT_PROBE_MS)
   if (state.pid === null) return !isPortBusy
   if (!isPidAliveSync(state.pid)) return true
-  return !isPortBusy && !isLikelyDiriDuzuGatewayProcessCommand(readProcessCommand(state.pid), port)
+  // A slow system tells nothing of a gateway that is just starting, and has no port yet.
+  return !isPortBusy && isGatewayProcess(state.pid, port) === false
 }
 
 /** What the child's environment says, else the configured port. */

@@ -34,12 +34,13 @@ export function resolveAgentMainSessionKey(agentId: string, config: unknown = lo
 /** How long a writer that was caught half way gets to finish. */
 const HALF_WRITTEN_PAUSE_MS = 25
 
-/** Undefined when there is no file, or none that can be read. */
+/** Undefined when there is no file. One that is held does not count as missing: its agent would seem to have no conversation. */
 function readTextIfAny(filePath: string): string | undefined {
   try {
     return patientlySync(() => fs.readFileSync(filePath, 'utf8'))
-  } catch {
-    return undefined
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
   }
 }
 
@@ -64,7 +65,7 @@ function readStore(storePath: string): { text: string | undefined; store: JsonRe
   return { text, store: store ?? {} }
 }
 
-/** Sessions by their keys. */
+/** Sessions by their keys. Throws, like every change here, while the store is held for long: whoever can wait does so `patiently`. */
 export const readSessionStore = (storePath: string): JsonRecord => readStore(storePath).store
 
 export function findSession(store: JsonRecord, sessionKey: string): JsonRecord | undefined {

@@ -1,10 +1,8 @@
 /** An agent is gone from the screen at once, and comes back when it could not be deleted. */
 import { computed, shallowReactive } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
-import { unwrapCronJobs } from '#shared/cron/records.ts'
-import { readRecord } from '#shared/values.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
-import { pause } from '../gateway/recovery.ts'
+import { listTasksSoon } from '../gateway/tasksSoon.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { askToConfirm } from '../look/confirm.ts'
@@ -13,8 +11,6 @@ import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
 import type { ActiveAgent, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
 const MOST_FOLDERS_COUNTED = 100
-/** Whoever deletes an agent because its gateway hangs does not wait for its tasks. */
-const MOST_WAIT_MS = 1500
 
 /** What an agent made lies in its folder. Empty without any. */
 async function describeMadeFiles(agentId: string): Promise<string> {
@@ -35,9 +31,7 @@ async function describeMadeFiles(agentId: string): Promise<string> {
 
 /** Its tasks only come to rest, with the names and numbers that stand in them. */
 async function describeTasks(agentId: string): Promise<string> {
-  const asked = launcher().scheduledTasksList?.()
-  const answer = await Promise.race([asked, pause(MOST_WAIT_MS)]).catch(() => undefined)
-  const tasks = unwrapCronJobs(readRecord(answer).data).filter((job) => job.agentId === agentId)
+  const tasks = (await listTasksSoon()).filter((job) => job.agentId === agentId)
   return tasks.length > 0 ? `它的 ${tasks.length} 个定时任务会停用，但不会删除，不需要的请到“定时任务”里删除。` : ''
 }
 

@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { mount } from '@vue/test-utils'
+import { effectScope, nextTick } from 'vue'
 import * as client from './materialClient.ts'
 import type { Material, MaterialGroup } from './materialClient.ts'
+import MaterialUploadDialog from './MaterialUploadDialog.vue'
 import { formatMaterialTime, formatUploadFileSize, splitMaterialName, validateName } from './materialTexts.ts'
 import { ALL_MATERIAL_GROUPS_VALUE, useMaterialLibrary } from './useMaterialLibrary.ts'
 
@@ -154,6 +156,12 @@ describe('the library', () => {
     const library = await open()
     onChanged.mockClear()
     expect(library.uploading.value).toBe(true)
+    const dialog = mount(MaterialUploadDialog, {
+      props: { library },
+      global: { stubs: { teleport: true, ElSelect: true, iconfont: true } },
+    })
+    await nextTick()
+    expect(dialog.text()).toContain('正在上传 1/1EP.07.wav')
     arrive()
     expect([await sending, library.uploading.value, toasts.at(-1)]).toEqual([true, false, '素材上传成功'])
     expect(onChanged).toHaveBeenCalled()

@@ -1,5 +1,5 @@
 /** The shown page of the online materials, and what the user does with them. */
-import { computed, ref, shallowReactive, watch } from 'vue'
+import { computed, ref, shallowReactive, shallowReadonly, watch } from 'vue'
 import type { CloudMaterialAssetType } from '#shared/chat/record.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import { attempt, callOff, type Said } from '../look/act.ts'
@@ -23,7 +23,13 @@ export const ALL_MATERIAL_GROUPS_VALUE = '__all_material_groups__'
 export const MATERIAL_PAGE_SIZE = 12
 
 /** The one file on its way. On a weak line it takes an hour, so it outlives the screen that it was chosen in. */
-const underway = shallowReactive({ stop: undefined as AbortController | undefined, percent: 0, arrived: 0 })
+const underway = shallowReactive({
+  stop: undefined as AbortController | undefined,
+  file: undefined as File | undefined,
+  percent: 0,
+  arrived: 0,
+})
+export const isMaterialUploading = computed(() => underway.file !== undefined)
 export const stopMaterialUpload = () => underway.stop?.abort()
 onSignOut(stopMaterialUpload)
 
@@ -103,9 +109,9 @@ export function useMaterialLibrary(onChanged: () => void) {
     )
 
   async function upload(file: File, groupId: string): Promise<boolean> {
-    if (underway.stop) return false
+    if (underway.file) return false
     const stop = new AbortController()
-    Object.assign(underway, { stop, percent: 0 })
+    Object.assign(underway, { stop, file, percent: 0 })
     const onProgress = ({ percent }: { percent: number }) => Object.assign(underway, { percent })
     const isDone = await attempt('上传失败', async () => {
       await uploadMaterial(file, { groupId, signal: stop.signal, onProgress }).catch((error: Error) => {
@@ -115,7 +121,7 @@ export function useMaterialLibrary(onChanged: () => void) {
       underway.arrived += 1
       return '素材上传成功'
     })
-    underway.stop = undefined
+    underway.file = undefined
     return isDone
   }
   const saveMaterial = (material: Material, change: { name: string; groupId: unknown }) =>
@@ -144,8 +150,8 @@ export function useMaterialLibrary(onChanged: () => void) {
     activeGroup,
     assetType,
     keyword,
-    uploading: computed(() => underway.stop !== undefined),
-    uploadPercent: computed(() => underway.percent),
+    uploading: isMaterialUploading,
+    underway: shallowReadonly(underway),
     createGroup,
     renameGroup,
     deleteGroup,

@@ -45,6 +45,7 @@ it.each([
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
   ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
+  ['words without an address', '[下载报告]()', '<p><a target="_blank" rel="noopener noreferrer">下载报告</a></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'a sum of a school child, whose minus is no item of a list',
@@ -177,6 +178,7 @@ it.each(['____*2=6，3*____=9，则□*2=3*□', 'She __1__ (go) to school, and 
 
 it.each([
   ['原价~~299~~199元', '<p>原价<s>299</s>199元</p>'],
+  ['~~材料准备好~~（已完成）', '<p><s>材料准备好</s>（已完成）</p>'],
   ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
   ['***非常重要：***请看', '<p><em><strong>非常重要：</strong></em>请看</p>'],
   ['日期：2026-12-31\n---\n内容', '<p>日期：2026-12-31</p>\n<hr>\n<p>内容</p>'],
@@ -252,6 +254,13 @@ it('keeps each amount in its column, also beside cells without a blank in them',
     [...row.cells].map(({ textContent, colSpan }) => textContent + (colSpan > 1 ? '+' : '')).join('|'),
   )
   expect(rows).toEqual(['科目||借方|贷方', '　办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
+})
+
+it('draws tables that are indented, and rows that stand further right than others', () => {
+  const table = renderChatMarkdown('报价\n  | 项目 | 单价 |\n  |---|---|\n  | 茶叶 | 80 |\n    | 茶杯 | 35 |')
+  expect(table.replace(/\n/g, '')).toMatch(
+    /<tr><th>项目<\/th><th>单价<\/th><\/tr>.*<td>80<\/td><\/tr><tr><td>茶杯<\/td><td>35<\/td><\/tr>/,
+  )
 })
 
 it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {

@@ -6,7 +6,7 @@ import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useFences } from './fences.ts'
 import { useFormulas } from './formulas.ts'
-import { useLines } from './lines.ts'
+import { INDENT, useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import {
@@ -78,6 +78,22 @@ function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number)
   }
 }
 
+/** The parser takes blanks before the first "|" for a cell: an indented table is none for it, or has its words under the wrong heads. */
+function alignRows({ src, bMarks, eMarks, tShift, sCount, blkIndent }: StateBlock, start: number, end: number) {
+  const places = new Map<number, readonly [number, number, number]>()
+  const isCode = sCount[start]! >= blkIndent + INDENT
+  const last = isCode ? start : end
+  for (let line = start; line < last && src.slice(bMarks[line], eMarks[line]).includes('|'); line++) {
+    if (sCount[line]! <= blkIndent) continue
+    places.set(line, [bMarks[line]!, tShift[line]!, sCount[line]!])
+    bMarks[line]! += tShift[line]! - blkIndent
+    tShift[line] = sCount[line] = blkIndent
+  }
+  return () => {
+    for (const [line, place] of places) [bMarks[line], tShift[line], sCount[line]] = place
+  }
+}
+
 /**
  * Rows are a table only with a line of dashes below the first ones. The parser looks for it anew from every row on: a log
  * of some thousand lines with "|" in them would hold up the window for seconds.
@@ -86,7 +102,9 @@ function useQuickTables({ block }: MarkdownIt): void {
   const [draw] = block.ruler.getRules('')
   const readTable: typeof draw = (state, start, end, silent) => {
     const { length } = state.tokens
+    const putBack = alignRows(state, start, end)
     const isTable = draw!(state, start, end, silent)
+    putBack()
     if (isTable && !silent) keepEmptyCells(state, length)
     return isTable
   }

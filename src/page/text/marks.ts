@@ -50,11 +50,11 @@ const isReadSo = (before: string, words: string, after: string): boolean =>
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
-/** What was taken out of a sentence has the rest of it behind, or is an old price. */
+/** What was taken out of a sentence has the rest of it behind, or is an old price. What is done is a whole line: "- ~~材料准备好~~". */
 const isSung = (before: string, words: string, after: string): boolean =>
   SINGS.test(before) ||
-  SINGS.test(words.slice(-2)) ||
-  (/[\p{L}\p{N}]$/u.test(before) && /^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))
+  (/[\p{L}\p{N}]$/u.test(before) &&
+    (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
 /** "www.mueller.de/_alt_/G1.html" */
 const IS_PATH = /\w\/$/

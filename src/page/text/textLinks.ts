@@ -68,8 +68,8 @@ const BESIDE_ADDRESS = new RegExp(
 )
 const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
 
-/** "w[i](x)" and "[&]()" call something: a link leads to a page or to a file. */
-const CALL = /\[[^\][\n]*\]\((?:|(?<=[\w)\]]\[[^\][\n]*\]\()[^\s.:/#\\()]+)\)/y
+/** "w[i](x)" and "[&]()" call something: a link leads to a page or to a file. Of "[下载报告]()" the words stay. */
+const CALL = /\[(?:[&=*]?\w*(?:, ?[&=*]?\w+)*)\]\(\)|(?<=[\w)\]])\[[^\][\n]*\]\([^\s.:/#\\()]*\)/y
 
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
@@ -99,7 +99,8 @@ export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
     const token = tokens[index]!
     token.attrSet('target', '_blank')
     token.attrSet('rel', 'noopener noreferrer')
-    if (leadsIntoPrograms(token.attrGet('href') ?? '')) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
+    const address = token.attrGet('href')
+    if (!address || leadsIntoPrograms(address)) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
     return self.renderToken(tokens, index, options)
   }
 }

@@ -3,7 +3,10 @@ import * as confirm from '../look/confirm.ts'
 import * as session from '../session/signOut.ts'
 import { signOut } from './leaving.ts'
 
-it('asks before work breaks off, also a reminder that no conversation shows, and waits for no gateway that hangs', async () => {
+const isMaterialUploading = vi.hoisted(() => ({ value: true }))
+vi.mock('../files/useMaterialLibrary.ts', () => ({ isMaterialUploading }))
+
+it('asks before work breaks off, also a reminder that no conversation shows and a film on its way, and waits for no gateway that hangs', async () => {
   vi.useFakeTimers()
   const ended = vi.spyOn(session, 'endSession').mockResolvedValue()
   const asked = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
@@ -12,9 +15,10 @@ it('asks before work breaks off, also a reminder that no conversation shows, and
   vi.stubGlobal('launcher', { scheduledTasksList })
   await signOut(['前台'])
   expect([asked.mock.calls[0]![0].text, ended.mock.calls.length]).toEqual([
-    '“前台”、“提醒未确认的患者”还在进行。现在退出会中断，没有完成的部分不会继续。',
+    '“前台”、“提醒未确认的患者”、“素材上传”还在进行。现在退出会中断，没有完成的部分不会继续。',
     0,
   ])
+  isMaterialUploading.value = false
   scheduledTasksList.mockReturnValueOnce(new Promise(() => undefined))
   const leaving = signOut([])
   await vi.advanceTimersByTimeAsync(1000)

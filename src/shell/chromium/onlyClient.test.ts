@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -40,6 +41,25 @@ it.each([
     expect(await start()).toBeDefined()
   },
 )
+
+it('stays the only one while a scanner holds its note', async () => {
+  const show = vi.fn(() => true)
+  ;(await start())!.onAsked(show)
+  const until = Date.now() + 300
+  const { readFileSync } = fs
+  const read = vi.spyOn(fs, 'readFileSync').mockImplementation(((...given: Parameters<typeof readFileSync>) => {
+    if (Date.now() < until) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    return readFileSync(...given)
+  }) as typeof readFileSync)
+  syncBuiltinESMExports()
+  try {
+    expect(await start()).toBeUndefined()
+  } finally {
+    read.mockRestore()
+    syncBuiltinESMExports()
+  }
+  expect(show).toHaveBeenCalledOnce()
+})
 
 it('starts although the folder takes no note', async () => {
   mkdirSync(path.join(folder, 'client.json'))

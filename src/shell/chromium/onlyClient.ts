@@ -2,6 +2,7 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { patientlySync } from './heldFiles.ts'
 import { createSecret } from './notices.ts'
 import { isAlive } from './profile.ts'
 
@@ -86,7 +87,7 @@ function replaceNote(file: string, note: string): void {
 
 function readNote(file: string): string {
   try {
-    return readFileSync(file, 'utf8')
+    return patientlySync(() => readFileSync(file, 'utf8'))
   } catch {
     return ''
   }

@@ -13,6 +13,7 @@ import fs, {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import files from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -354,6 +355,17 @@ describe('protected storage', () => {
   })
 
   const open = () => createProtectedStorage({ folder, env: {}, platform: 'linux' })
+
+  it('keeps the first session also when a scanner looks at the new key', async () => {
+    const rename = vi.spyOn(files, 'rename').mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EPERM' }))
+    syncBuiltinESMExports()
+    const storage = createProtectedStorage({ folder: path.join(folder, 'scanned'), env: {}, platform: 'linux' })
+    const secret = await storage.encrypt('令牌').finally(() => {
+      rename.mockRestore()
+      syncBuiltinESMExports()
+    })
+    expect(await storage.decrypt(secret)).toBe('令牌')
+  })
 
   it('gives texts back to later runs, and to nobody who changed them', async () => {
     const secret = await open().encrypt('令牌')

@@ -25,7 +25,7 @@ export function chooseProfile(folder: string): string {
     // another name: the browser cannot ask who is behind it, and would end at once.
     if (process.platform !== 'win32' && !isProfileInUse(profile))
       rmSync(path.join(profile, 'SingletonLock'), { force: true })
-    writeFileSync(ownerFile, String(process.pid))
+    patientlySync(() => writeFileSync(ownerFile, String(process.pid)))
     return profile
   }
 }

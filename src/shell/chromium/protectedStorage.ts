@@ -47,7 +47,7 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const temporary = `${keyFile}.${process.pid}`
     await writeFile(temporary, isStored ? 'key store' : fresh, { mode: 0o600 })
-    await rename(temporary, keyFile)
+    await patiently(() => rename(temporary, keyFile))
     return readKey(fresh)
   }
   const useKey = () => {

@@ -12,6 +12,7 @@ export interface PastedImage {
   preview: string
   /** Names the host's copy: the memory is written down again and again, and a photo is large. */
   copy: string
+  isKept: boolean
 }
 
 const readDataUrl = (file: File) =>
@@ -31,25 +32,32 @@ export function usePastedImages(accountId: string) {
   const memory = createPageMemory(`quelvar:pastedImages:${accountId}`)
   /** By conversation: what was pasted for one must not go to the next. */
   const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
-  const kept = new Set<string>()
+  /** Have left the composer, and are kept until they have arrived: a picture of the screen exists nowhere else. */
+  const leaving = new Map<string, readonly PastedImage[]>()
   let isOver = false
   const of = (id: string) => pasted.get(id) ?? []
+  const unsent = (id: string) => [...(leaving.get(id) ?? []), ...of(id)]
   const tellHost = async (name: string, text: string) =>
     expectAnswer(launcher().pageTextKeep?.({ name, text }), 'the host has no room for it')
 
   function note(id: string): void {
-    const entries = of(id).flatMap(({ file, copy }) => (kept.has(copy) ? [{ name: file.name, copy }] : []))
+    const entries = unsent(id).flatMap(({ file, copy, isKept }) => (isKept ? [{ name: file.name, copy }] : []))
     void memory.keep(id, entries.length > 0 ? entries : undefined)
   }
-  const show = (file: File, copy: string) => ({ file, copy, preview: URL.createObjectURL(file) })
+  const show = (file: File, copy: string, isKept = false): PastedImage => ({
+    file,
+    copy,
+    isKept,
+    preview: URL.createObjectURL(file),
+  })
 
-  async function keepCopy(id: string, { file, copy }: PastedImage): Promise<void> {
+  async function keepCopy(id: string, image: PastedImage): Promise<void> {
     try {
-      await tellHost(copy, await readDataUrl(file))
-      kept.add(copy)
+      await tellHost(image.copy, await readDataUrl(image.file))
+      image.isKept = true
       // It may have been sent meanwhile.
-      if (of(id).some((image) => image.copy === copy)) note(id)
-      else await tellHost(copy, '')
+      if (unsent(id).includes(image)) note(id)
+      else await tellHost(image.copy, '')
     } catch (error) {
       console.warn('[quelvar] a pasted picture could not be kept:', error)
     }
@@ -69,17 +77,16 @@ export function usePastedImages(accountId: string) {
     )
     if (isOver) return
     const found = images.filter((image) => image !== undefined)
-    for (const { copy } of found) kept.add(copy)
-    pasted.set(id, [...found.map(({ file, copy }) => show(file, copy)), ...of(id)])
-    if (found.length === left.length) return
+    pasted.set(id, [...found.map(({ file, copy }) => show(file, copy, true)), ...of(id)])
+    // What was pasted meanwhile was noted without them.
     note(id)
-    toast.news('上次粘贴的图片没能恢复，请重新粘贴')
+    if (found.length < left.length) toast.news('上次粘贴的图片没能恢复，请重新粘贴')
   }
   for (const id of memory.list()) void bringBack(id)
 
   onScopeDispose(() => {
     isOver = true
-    for (const { preview } of [...pasted.values()].flat()) URL.revokeObjectURL(preview)
+    for (const { preview } of [...leaving.values(), ...pasted.values()].flat()) URL.revokeObjectURL(preview)
   })
 
   return {
@@ -91,15 +98,27 @@ export function usePastedImages(accountId: string) {
     },
     remove(image: PastedImage): void {
       URL.revokeObjectURL(image.preview)
-      for (const [id, images] of pasted) {
-        if (!images.includes(image)) continue
-        pasted.set(
-          id,
-          images.filter((each) => each !== image),
-        )
-        note(id)
-      }
-      if (kept.delete(image.copy)) void tellHost(image.copy, '').catch(() => undefined)
+      for (const images of [leaving, pasted])
+        for (const [id, list] of images) {
+          if (!list.includes(image)) continue
+          images.set(
+            id,
+            list.filter((each) => each !== image),
+          )
+          note(id)
+        }
+      if (image.isKept) void tellHost(image.copy, '').catch(() => undefined)
+    },
+    /** What is sent now. Each that arrives is to be removed. */
+    takeOut(id: string): readonly PastedImage[] {
+      const images = of(id)
+      leaving.set(id, images)
+      pasted.set(id, [])
+      return images
+    },
+    putBack(id: string): void {
+      pasted.set(id, unsent(id))
+      leaving.delete(id)
     },
   }
 }

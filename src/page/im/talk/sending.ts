@@ -18,7 +18,7 @@ import {
   type ImMessage,
   type MediaKind,
 } from './messages.ts'
-import { usePastedImages } from './pastedImages.ts'
+import { usePastedImages, type PastedImage } from './pastedImages.ts'
 
 const MIB = 1024 * 1024
 const MEDIA: Record<MediaKind, { mostMib: number; label: string }> = {
@@ -49,6 +49,8 @@ function isSmallEnough(file: File, kind: MediaKind, isOneOfMany = false): boolea
 interface Outgoing {
   file: File
   kind: MediaKind
+  /** It stands in the composer again when it doesn't arrive. */
+  pasted?: PastedImage
 }
 /** What goes out to one person, one file after another. */
 interface Upload {
@@ -74,10 +76,10 @@ const createUpload = (fields: Partial<Upload>) =>
     stop: new AbortController(),
     ...fields,
   })
-/** All that has not arrived. */
+/** All that has not arrived, but for what stands in the composer again the next time. */
 const readUnsentNames = ({ lost, failed, waiting }: Upload) => [
   ...lost,
-  ...[...failed, ...waiting].map(({ file }) => file.name),
+  ...[...failed, ...waiting].flatMap(({ file, pasted }) => (pasted?.isKept ? [] : [file.name])),
 ]
 
 export interface SendingNeeds {
@@ -208,14 +210,15 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     return isSent
   }
   /** To the given conversation, wherever the user is by the time they are uploaded. Answers those that did not arrive. */
-  async function sendEach(conversation: Conversation, files: readonly Outgoing[], { keepsOrder = false } = {}) {
+  async function sendEach(conversation: Conversation, files: readonly Outgoing[]) {
     const { failed = [], lost = [] } = uploads.get(conversation.id) ?? {}
     const running = createUpload({ isRunning: true, waiting: files, failed, lost })
     uploads.set(conversation.id, running)
     for (const each of files) {
-      const isHeldUp = running.stop.signal.aborted || (keepsOrder && running.waiting[0] !== each)
-      if (isLive() && !isHeldUp && (await sendMediaMessage(conversation, each, running)))
-        running.waiting = running.waiting.filter((other) => other !== each)
+      const isHeldUp = running.stop.signal.aborted || (each.pasted && running.waiting[0] !== each)
+      if (!isLive() || isHeldUp || !(await sendMediaMessage(conversation, each, running))) continue
+      running.waiting = running.waiting.filter((other) => other !== each)
+      if (each.pasted) pasted.remove(each.pasted)
     }
     const left = running.waiting
     // Whoever has signed out hears of them the next time.
@@ -233,9 +236,9 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     return !upload.value?.isRunning
   }
 
-  const pasteImages = (files: readonly File[], id = activeId()) =>
+  const pasteImages = (files: readonly File[]) =>
     pasted.paste(
-      id,
+      activeId(),
       files.filter((file) => isSmallEnough(file, 'image')),
     )
 
@@ -257,22 +260,19 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     async sendMessage(): Promise<void> {
       const conversation = conversations.activeConversation.value
       const text = trimBlankLines(draftMessage.value)
-      let images: readonly Outgoing[] = pendingPasteImages.value.map(({ file }) => ({ file, kind: 'image' }))
-      if (!conversation || (!text && !images.length)) return
+      const hasImages = pendingPasteImages.value.length > 0
+      if (!conversation || (!text && !hasImages)) return
       const { id } = conversation
-      if ((images.length || following.has(id)) && !isUploadFree()) return
-      if (images.length) {
+      if ((hasImages || following.has(id)) && !isUploadFree()) return
+      if (hasImages) {
         // Whoever writes on meanwhile begins the next message.
         following.set(id, text)
         drafts.delete(id)
-        pendingPasteImages.value.forEach(pasted.remove)
-        images = await sendEach(conversation, images, { keepsOrder: true })
+        const images = pasted.takeOut(id).map((image) => ({ file: image.file, kind: 'image' as const, pasted: image }))
+        const left = await sendEach(conversation, images)
         if (!isLive()) return
-        pasteImages(
-          images.map(({ file }) => file),
-          id,
-        )
-        if (images.length || (text && !sendText(conversation, text))) drafts.set(id, readUnsentText(id))
+        pasted.putBack(id)
+        if (left.length || (text && !sendText(conversation, text))) drafts.set(id, readUnsentText(id))
         following.delete(id)
       } else if (sendText(conversation, text)) drafts.delete(id)
       // What was sent must not stand there again.

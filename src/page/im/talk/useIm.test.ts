@@ -538,36 +538,6 @@ it('takes back its question about the lost connection when a weak line has come 
   expect([isQuestionGone(), im.sending.draftMessage.value]).toEqual([true, '明早土豆要60斤'])
 })
 
-it('makes a line anew that looks open and brings nothing, once the service has something to say', async () => {
-  const { im, hear, sent } = await openPage()
-  const socket = useImSocketStore()
-  socket.authenticated = true
-  const renew = vi.spyOn(socket, 'reconnectNow').mockReturnValue(true)
-  const questions = () => sent.filter(({ cmd }) => cmd === 17).length
-  await wait(60_000)
-  const before = questions()
-
-  // "东门封了，改西门！": only the count of the service knows of it.
-  useUserStore().imSingleUnreadCount = 1
-  await wait(6000)
-  hear({ command: 18 })
-  await wait(60_000)
-  expect([questions() - before, renew.mock.calls.length]).toEqual([1, 0])
-  useUserStore().imSingleUnreadCount = 2
-  await wait(15_000)
-  expect([questions() - before, renew.mock.calls.length]).toEqual([2, 1])
-
-  // So does an own message that nobody confirms; one that is confirmed asks nothing.
-  im.sending.sendText(im.findConversation('1')!, '收到请回复')
-  await wait(15_000)
-  expect(renew).toHaveBeenCalledTimes(2)
-  im.sending.sendText(im.findConversation('1')!, '6:00')
-  await wait(100)
-  hear({ command: 18 })
-  await wait(60_000)
-  expect([questions() - before, renew.mock.calls.length]).toEqual([3, 2])
-})
-
 it('what goes out to one friend is shown there alone, holds up nobody else, and waits where it did not arrive', async () => {
   const ends: ((isThere: boolean) => void)[] = []
   vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(

@@ -16,7 +16,6 @@ import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import { useConversations, type Conversation } from './conversations.ts'
 import { useDownloads } from './downloads.ts'
 import { createHistory } from './history.ts'
-import { useLineCheck } from './lineCheck.ts'
 import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
@@ -66,16 +65,12 @@ export function useIm() {
     isLive,
     send: (conversation, message) => sending.sendOnceMore(conversation, message),
   })
-  const lineCheck = useLineCheck({ currentUserId, isLive })
   const sending = useSending({
     conversations,
     currentUserId,
     isLive,
     appendMessages: realtime.appendMessages,
-    noteSent(conversation) {
-      unconfirmed.noteSent(conversation)
-      void lineCheck.expectWord()
-    },
+    noteSent: unconfirmed.noteSent,
   })
   /** A recalled message takes the place of whatever is being written by now. */
   const rewriting = useStepBack(sending.readForm, () => shownConversation.value !== undefined)
@@ -173,10 +168,7 @@ export function useIm() {
     // Whoever has looked at something else in the middle of a sentence goes on with it.
     if (sending.draftMessage.value && !panel.isOpen.value) wantsToWrite.value = true
   })
-  const unsubscribe = socket.subscribe((frame) => {
-    lineCheck.noteHeard()
-    realtime.handleImCommand(frame)
-  })
+  const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
   watch(
