@@ -23,8 +23,8 @@ const NEWS_MS = 8000
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const
 
 /** Nobody waits for it, and nobody may be there: it stays until somebody moves, and then long enough to be found and read. */
-function showNews(message: string): void {
-  const slip = open('warning', message, 0)
+const showUntilSeen = (type: 'warning' | 'error') => (message: string) => {
+  const slip = open(type, message, 0)
   const returned = new AbortController()
   const leaveSoon = () => {
     returned.abort()
@@ -39,9 +39,11 @@ export const toast = {
   success: show('success'),
   warning: show('warning'),
   info: show('info'),
-  /** What went wrong by itself or after a long time, perhaps in the night. */
-  news: showNews,
+  /** What went wrong by itself, perhaps in the night. */
+  news: showUntilSeen('warning'),
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
+  /** What the user asked for so long ago that they may have gone meanwhile. */
+  lateError: showUntilSeen('error'),
 }
 
 /** What they say is meant for whoever is there now. */
