@@ -29,8 +29,12 @@ const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
-/** Sums as children write them, line below line: what each line is. */
-const SUM_LINES = { figures: /^[\d□][\d□\s.]*$/, sign: /^[+\-−–×x*÷]\s*[\d□][\d□\s.]*$/i, bar: /^[-─—_=]{2,}\s*$/ }
+/** Sums as children and bookkeepers write them, line below line: what each line is. */
+const SUM_LINES = {
+  figures: /^(?:=\s*)?[¥￥$€£]?[\d□][\d□\s.,]*$/,
+  sign: /^[+\-−–×x*÷]\s*[¥￥$€£]?[\d□][\d□\s.,]*$/i,
+  bar: /^[-─—_=]{2,}\s*$/,
+}
 const MOST_SUM_LINES = 12
 const SUM = /^(?:figures )+sign (?:figures |sign )*bar /
 

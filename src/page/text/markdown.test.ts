@@ -53,6 +53,11 @@ it.each([
     '<p>列竖式：</p>\n<pre><code>  8 3\n- 4 7\n─────\n  3 6\n</code></pre>\n<p>还有：<br>\n2027</p>\n<ul>\n<li>5</li>\n<li>6</li>\n</ul>',
   ],
   [
+    'a sum of a bookkeeper, with its result',
+    '¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00',
+    '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00</code></pre>',
+  ],
+  [
     'strong words that end in a Chinese sign',
     '**注意：**请看**《书》**吧',
     '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
