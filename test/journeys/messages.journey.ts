@@ -84,9 +84,26 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   await page.getByRole('button', { name: '执行了命令 ls -la' }).click()
   await page.getByText('createContent', { exact: false }).first().waitFor()
 
+  // The panel opens while the computer is busy, and its separator still comes to its edge.
+  await page.evaluate(() => {
+    const holdUp = () => {
+      const end = performance.now() + 350
+      while (performance.now() < end);
+    }
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('.preview-open')) return
+      observer.disconnect()
+      setTimeout(holdUp)
+    }).observe(document.body, { subtree: true, attributeFilter: ['class'] })
+  })
   await reply.getByRole('button', { name: '点击预览' }).click()
   const report = page.frameLocator('iframe[title="HTML 预览"]')
   await report.getByRole('heading', { name: '经营复盘' }).waitFor()
+  const separator = page.getByRole('separator', { name: '拖动调整预览宽度' })
+  const panel = page.getByRole('complementary', { name: '文档预览' })
+  await expect
+    .poll(async () => (await separator.boundingBox())!.x + 9 - (await panel.boundingBox())!.x)
+    .toBeCloseTo(0, 0)
   await picture('messages')
   page.once('dialog', (question) => question.accept())
   await report.getByRole('button', { name: '登记' }).click()

@@ -80,7 +80,6 @@ export function useDocumentPreview({
     const url = isLocal ? '' : request.url.trim()
     if (!mode || !(localPath || isWebAddress(url))) return toast.warning('当前文件暂不支持预览')
 
-    const wasPanelOpen = width.workspacePanelOpen
     const workspacePath = ((isLocal && request.workspacePath) || workspace).trim()
     const place = resolvePreviewContentRelativePath(localPath, workspace)
     const name = request.name.trim() || (mode === 'html' ? 'HTML 预览' : 'Markdown 预览')
@@ -96,7 +95,7 @@ export function useDocumentPreview({
       { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
       () => (isLocal ? readNamedDocument(document, colleagues(), request.reporterId) : readRemoteDocument(document)),
     )
-    width.showPreviewOnlyPanel(wasPanelOpen)
+    width.showPreviewOnlyPanel()
     await loaded
   }
 

@@ -7,7 +7,6 @@ const CONTENT_PANEL_MIN_WIDTH = 680
 /** Here the open panel covers the chat, and nobody drags it. */
 const NARROW_WINDOW = 1180
 const CONTENT_SHARE = 0.56
-const TRANSITION_MS = 360
 
 const isNarrow = () => innerWidth <= NARROW_WINDOW
 
@@ -45,31 +44,15 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
       readLayoutWidth(),
       contentBrowserVisible.value && workspacePanelOpen.value ? CONTENT_PANEL_MIN_WIDTH : PREVIEW_PANEL_MIN_WIDTH,
     )
-  function setWidth(width: number): void {
-    previewPanelWidth.value = width
-    previewActualWidth.value = width
-  }
   function rememberWidth(): void {
     if (previewPanelWidth.value > 0) remembered[arrangement()] = previewPanelWidth.value
   }
-  const measure = () => {
-    previewActualWidth.value = readPanelWidth() || previewActualWidth.value
-  }
-  /** Keeps the separator on the panel's edge while the columns move. */
-  async function trackTransition(): Promise<void> {
-    await nextTick()
-    const end = performance.now() + TRANSITION_MS
-    const follow = () => {
-      if (!workspacePanelOpen.value || previewPanelWidth.value > 0) return
-      measure()
-      if (performance.now() < end) requestAnimationFrame(follow)
-    }
-    requestAnimationFrame(follow)
-  }
-
   function applyContentWidth(): void {
     if (!contentBrowserVisible.value || isNarrow()) previewPanelWidth.value = 0
-    else setWidth(clamp(remembered.content || CONTENT_SHARE * readLayoutWidth() || CONTENT_PANEL_MIN_WIDTH))
+    else
+      previewPanelWidth.value = clamp(
+        remembered.content || CONTENT_SHARE * readLayoutWidth() || CONTENT_PANEL_MIN_WIDTH,
+      )
   }
   function stopResize(): void {
     drag?.listening.abort()
@@ -97,37 +80,37 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
 
     /** The agent's files come into the panel, with the document that is shown or without one. */
     async showContentBrowser(): Promise<void> {
-      const wasOpen = workspacePanelOpen.value
       if (!contentBrowserVisible.value) rememberWidth()
       contentBrowserMounted.value = true
       contentBrowserVisible.value = true
       await nextTick()
       applyContentWidth()
-      if (!wasOpen) await trackTransition()
-      else measure()
     },
     /** A file was chosen there, the first one. */
     expandContentBrowserForPreview: applyContentWidth,
     /** A document that a message names needs no files beside it. */
-    showPreviewOnlyPanel(wasPanelOpen: boolean): void {
-      const moves = !wasPanelOpen || contentBrowserVisible.value
+    showPreviewOnlyPanel(): void {
       if (contentBrowserVisible.value) rememberWidth()
       contentBrowserVisible.value = false
-      setWidth(isNarrow() || remembered.document === 0 ? 0 : clamp(remembered.document))
-      if (previewPanelWidth.value === 0 && !isNarrow()) void (moves ? trackTransition() : nextTick(measure))
+      previewPanelWidth.value = isNarrow() || remembered.document === 0 ? 0 : clamp(remembered.document)
     },
     hide(): void {
       rememberWidth()
       contentBrowserVisible.value = false
       stopResize()
-      setWidth(0)
+      previewPanelWidth.value = 0
+    },
+
+    /** Whenever the panel has another size: also in each frame in which the columns move. */
+    measurePreviewActualWidth(): void {
+      previewActualWidth.value = readPanelWidth() || previewActualWidth.value
     },
 
     startResize(event: PointerEvent): void {
       if (event.button !== 0 || !workspacePanelOpen.value || isNarrow()) return
       stopResize()
-      setWidth(
-        clamp(previewPanelWidth.value || readPanelWidth() || previewActualWidth.value || PREVIEW_PANEL_MIN_WIDTH),
+      previewPanelWidth.value = clamp(
+        previewPanelWidth.value || readPanelWidth() || previewActualWidth.value || PREVIEW_PANEL_MIN_WIDTH,
       )
       const listening = new AbortController()
       const { pointerId, clientX: startX } = event
@@ -138,7 +121,7 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
       addEventListener(
         'pointermove',
         (move) => {
-          if (move.pointerId === pointerId) setWidth(clamp(current.startWidth + startX - move.clientX))
+          if (move.pointerId === pointerId) previewPanelWidth.value = clamp(current.startWidth + startX - move.clientX)
         },
         { signal },
       )
@@ -155,12 +138,11 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
     resetWidth(): void {
       remembered[arrangement()] = 0
       previewPanelWidth.value = 0
-      void trackTransition()
     },
     /** The keyboard's way to drag. */
     nudge(pixels: number): void {
       if (!workspacePanelOpen.value || isNarrow()) return
-      setWidth(clamp((previewPanelWidth.value || readPanelWidth()) + pixels))
+      previewPanelWidth.value = clamp((previewPanelWidth.value || readPanelWidth()) + pixels)
       rememberWidth()
     },
     followWindow(): void {
@@ -172,7 +154,6 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
       }
       const width = previewPanelWidth.value || remembered[arrangement()]
       if (width > 0) previewPanelWidth.value = clamp(width)
-      measure()
     },
   })
 }
