@@ -58,24 +58,26 @@ const measureFrame = (document: ChatAttachment, position: number) => {
   return sumLengths([...writeHeading(document, position), ...tellPart(document, whole, whole), PASSAGES_HEADING])
 }
 
+/** A version that lacks a passage looks like one that never had it. */
+const CHANGES_ARE_MISSING = '各版的不同没有列全，比较前请先按 url 读取原文件'
 const tellShared = (versions: readonly number[]) =>
-  versions.length > 0
-    ? [`没有列出的段落，文件 ${versions.map((place) => place + 1).join('、')} 里也都有，只是序号可能不同`]
-    : []
+  `没有列出的段落，文件 ${versions.map((place) => place + 1).join('、')} 里也都有，只是序号可能不同`
 
-const choosePassages = (
+const measurePassages = ({ documentChunks = [] }: ChatAttachment) => sumLengths(documentChunks.map(writePassage))
+
+function choosePassages(
   document: ChatAttachment,
   position: number,
   query: string,
   room: number,
   { changed, versions }: Comparison,
-) =>
-  selectRelevantChunks(
-    document,
-    query,
-    room - measureFrame(document, position) - sumLengths(tellShared(versions)),
-    changed,
-  )
+): readonly DocumentChunk[] {
+  const left = room - measureFrame(document, position)
+  // Whoever gets all of it needs no word about the rest.
+  const isWhole = versions.length === 0 || measurePassages(document) <= left
+  const words = isWhole ? [] : [tellShared(versions), CHANGES_ARE_MISSING]
+  return selectRelevantChunks(document, query, left - sumLengths(words), changed)
+}
 
 function buildDocumentBlock(
   document: ChatAttachment,
@@ -84,14 +86,15 @@ function buildDocumentBlock(
   room: number,
   comparison: Comparison,
 ): string {
+  const { changed, versions } = comparison
   const chosen = choosePassages(document, position, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
-  const hasAllChanges = !document.unreadLength && [...comparison.changed].every((chunk) => chosen.includes(chunk))
+  const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, position),
     ...(isPart ? tellPart(document, whole, part) : []),
-    ...(isPart && hasAllChanges ? tellShared(comparison.versions) : []),
+    ...(isPart && versions.length > 0 ? [hasAllChanges ? tellShared(versions) : CHANGES_ARE_MISSING] : []),
     PASSAGES_HEADING,
     ...(chosen.length > 0
       ? chosen.map(writePassage)
@@ -106,12 +109,7 @@ const isParsedDocument = (attachment: ChatAttachment) =>
 function shareBudget(documents: readonly ChatAttachment[]): number[] {
   const wishes = documents
     .slice(0, CONTEXT_BUDGET / LEAST_BLOCK)
-    .map((document, index) =>
-      Math.max(
-        LEAST_BLOCK,
-        measureFrame(document, index + 1) + sumLengths((document.documentChunks ?? []).map(writePassage)),
-      ),
-    )
+    .map((document, index) => Math.max(LEAST_BLOCK, measureFrame(document, index + 1) + measurePassages(document)))
   const shares: number[] = []
   let budget = CONTEXT_BUDGET
   for (const [done, index] of [...wishes.keys()].sort((a, b) => wishes[a]! - wishes[b]!).entries()) {

@@ -172,6 +172,24 @@ describe('passages of a document', () => {
       ['0', '1', '2', '20'],
     ])
   })
+  it('gives drafts of an essay whole, and says when there is no room for all that tells them apart', () => {
+    const write = (paragraphs: number, name: string) =>
+      pdf({
+        name,
+        documentChunks: [...Array(paragraphs).keys()].map((id) => ({
+          id: String(id),
+          label: 'p',
+          text: `${id}. ${'I listen to steel. '.repeat(40)}\n${id % 2 ? 'It sings.' : `It ${name}.`}`,
+        })),
+      })
+    const compare = (paragraphs: number, ...names: string[]) =>
+      buildInjectedDocumentMessage('哪里改了？', [
+        ...names.map((name) => write(paragraphs, name)),
+        pdf({ name: '成绩单.pdf' }),
+      ])
+    expect(compare(4, 'sings', 'answers')).not.toMatch(/…|以下为全文/)
+    expect(compare(5, 'v1', 'v2', 'v3', 'v3_final', 'v3_final(2)').match(/各版的不同没有列全/g)).toHaveLength(5)
+  })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
     const write = (sign: string, pages = 40) =>
       [...Array(pages).keys()].map((id) => ({ id: String(id), label: 'p', text: sign.repeat(1000) }))
