@@ -73,7 +73,7 @@ function choosePassages(
   query: string,
   room: number,
   { changed, versions }: Comparison,
-): readonly DocumentChunk[] {
+): DocumentChunk[] {
   const left = room - measureFrame(document, position)
   // Whoever gets all of it needs no word about the rest.
   const isWhole = versions.length === 0 || measurePassages(document) <= left
