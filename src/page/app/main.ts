@@ -13,6 +13,7 @@ import {
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { tellOfStrayFiles } from '../look/strayFiles.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -42,6 +43,7 @@ passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
 showFocusInDialogs()
+tellOfStrayFiles()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)
