@@ -137,7 +137,7 @@ it('brings the agent whose code was put away and paid after all, once the agents
   const { agentDelivery, bringPaid } = begin()
   service.isBought = true
   const order = { id: '42', name: '周报助手' } as OpenOrder
-  expect(agentDelivery.tell(order, {})).toBe('“周报助手”支付成功，正在安装智能体')
+  expect(agentDelivery.tell(order, {})).toBe('“周报助手”支付成功')
   await vi.advanceTimersByTimeAsync(100)
   expect(imported).not.toHaveBeenCalled()
   await bringPaid()

@@ -140,7 +140,7 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
       void memory.keep(id, name)
       unattended.add(id)
       if (isStarted) void bringPaid()
-      return `“${name}”支付成功，正在安装智能体`
+      return `“${name}”支付成功`
     },
   }
 
