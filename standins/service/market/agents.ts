@@ -165,7 +165,7 @@ export function searchAgents(world: World, query: URLSearchParams, user?: User):
   const keyword = wanted('keyword').toLowerCase()
   const found = agents(world).filter(
     (agent) =>
-      (isListed(agent) || (user && isMadeFor(world, user, agent))) &&
+      (isListed(agent) || (user !== undefined && isMadeFor(world, user, agent))) &&
       [agent.offer.agentName, agent.offer.summary, agent.offer.tags].join(' ').toLowerCase().includes(keyword) &&
       (!wanted('categoryId') || text(agent.offer.categoryId) === wanted('categoryId')) &&
       (!wanted('badgeType') || agent.badges.includes(wanted('badgeType'))) &&

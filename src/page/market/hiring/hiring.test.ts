@@ -141,7 +141,9 @@ it('brings the agent whose code was put away and paid after all, once the agents
   await vi.advanceTimersByTimeAsync(100)
   expect(imported).not.toHaveBeenCalled()
   await bringPaid()
-  expect(imported).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ packageUrl: PACKAGE, marketAgentId: '42' }))
+  expect(imported).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ packageUrl: PACKAGE, marketAgentId: '42' }),
+  )
   agentDelivery.tell(order, {})
   await vi.advanceTimersByTimeAsync(100)
   expect(imported).toHaveBeenCalledTimes(2)
