@@ -595,10 +595,22 @@ describe('PDF files', () => {
     ])
     expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
   })
-  it('keep a rare name whole whose second sign another font drew behind the line', () => {
+  it('keep signs in their words that another font drew behind the line', () => {
     const put = (str: string, x: number, width: number) => ({ str, width, transform: [12, 0, 0, 12, x, 771.2] })
-    const line = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), put('𬀩', 68.8, 12)]
-    expect(normalizePdfTextItems(line)).toBe('陈𬀩与我同事')
+    const name = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), put('𬀩', 68.8, 12)]
+    expect(normalizePdfTextItems(name)).toBe('陈𬀩与我同事')
+    // Narrow gaps are blanks within a piece, or hold the blank that follows.
+    const beam = [put('l', 56.8, 3.3), put(' ', 60.1, 7.8), put('= 16 m', 67.9, 34), put('₀', 60.1, 4.8)]
+    expect(normalizePdfTextItems(beam)).toBe('l₀ = 16 m')
+    const inertia = [
+      put('EI ≤ 1.92×10 mm', 56.8, 86),
+      put('⁹', 117.5, 3.6),
+      put(' ', 121.1, 21.7),
+      put('⁴', 142.8, 3.6),
+    ]
+    expect(normalizePdfTextItems([...inertia, put('；', 146.4, 12)])).toBe('EI ≤ 1.92×10⁹ mm⁴；')
+    const work = [put('x y ≤ 9', 56.8, 43.3), put('₁ ₁', 62.8, 15.6)]
+    expect(normalizePdfTextItems(work)).toBe('x₁ y₁≤ 9')
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(
