@@ -15,9 +15,10 @@ import {
   WORKSHEET_COLUMNS,
   WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import type { DocumentJob, Worksheet } from './documentText.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
+import type { PdfTextItem } from './pdfGaps.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 

@@ -5,7 +5,7 @@ import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
-import { fillGaps } from './pdfGaps.ts'
+import { fillGaps, type PdfTextItem } from './pdfGaps.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
@@ -56,14 +56,6 @@ const SUPPLEMENT =
   '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
 const readLookalike = (sign: string) =>
   LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
-
-export type PdfTextItem = {
-  str?: string
-  hasEOL?: boolean
-  /** Its first two numbers tell where its line leads, the last two where it begins. */
-  transform?: readonly number[]
-  width?: number
-}
 
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
 export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {

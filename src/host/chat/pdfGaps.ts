@@ -1,4 +1,10 @@
-import type { PdfTextItem } from './documentText.ts'
+export type PdfTextItem = {
+  str?: string
+  hasEOL?: boolean
+  /** Its first two numbers tell where its line leads, the last two where it begins. */
+  transform?: readonly number[]
+  width?: number
+}
 
 /** Wider gaps come as pieces of their own, narrower ones as a blank in theirs; in heights of the letters, like all below. */
 const WIDEST_INNER_GAP = 0.6
@@ -77,7 +83,7 @@ export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
   for (const item of items) {
     const isOverOthers = Boolean(item.str) && startOf(item) + 0.5 < lineEnd
     // What leads from one such sign to the next is no blank of the text.
-    const isWayBack = isBack && isOverOthers && item.str === ' '
+    const isWayBack: boolean = isBack && isOverOthers && item.str === ' '
     isBack = isWayBack || (isOverOthers && item.str !== ' ' && cutSigns(item).every(putBack))
     filled.push(isBack ? { ...item, str: '' } : item)
     lineEnd = Math.max(lineEnd, endOf(item))
