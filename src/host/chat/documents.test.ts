@@ -596,21 +596,20 @@ describe('PDF files', () => {
     expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
   })
   it('keep signs in their words that another font drew behind the line', () => {
-    const put = (str: string, x: number, width: number) => ({ str, width, transform: [12, 0, 0, 12, x, 771.2] })
-    const name = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), put('𬀩', 68.8, 12)]
+    const put = (str: string, x: number, width: number, fontName = 'Song') => {
+      return { str, width, transform: [12, 0, 0, 12, x, 771.2], fontName }
+    }
+    const drawLater = (str: string, x: number, width: number) => put(str, x, width, 'other')
+    const name = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), drawLater('𬀩', 68.8, 12)]
     expect(normalizePdfTextItems(name)).toBe('陈𬀩与我同事')
     // Narrow gaps are blanks within a piece, or hold the blank that follows.
-    const beam = [put('l', 56.8, 3.3), put(' ', 60.1, 7.8), put('= 16 m', 67.9, 34), put('₀', 60.1, 4.8)]
+    const beam = [put('l', 56.8, 3.3), put(' ', 60.1, 7.8), put('= 16 m', 67.9, 34), drawLater('₀', 60.1, 4.8)]
     expect(normalizePdfTextItems(beam)).toBe('l₀ = 16 m')
-    const inertia = [
-      put('EI ≤ 1.92×10 mm', 56.8, 86),
-      put('⁹', 117.5, 3.6),
-      put(' ', 121.1, 21.7),
-      put('⁴', 142.8, 3.6),
-    ]
-    expect(normalizePdfTextItems([...inertia, put('；', 146.4, 12)])).toBe('EI ≤ 1.92×10⁹ mm⁴；')
-    const work = [put('x y ≤ 9', 56.8, 43.3), put('₁ ₁', 62.8, 15.6)]
-    expect(normalizePdfTextItems(work)).toBe('x₁ y₁≤ 9')
+    const inertia = [put('EI ≤ 1.92×10 mm', 56.8, 86), drawLater('⁹', 117.5, 3.6), drawLater(' ', 121.1, 21.7)]
+    expect(normalizePdfTextItems([...inertia, drawLater('⁴', 142.8, 3.6)])).toBe('EI ≤ 1.92×10⁹ mm⁴')
+    expect(normalizePdfTextItems([put('x y z', 56.8, 31.3), drawLater('₁ ₁', 62.8, 15.6)])).toBe('x₁ y₁ z')
+    const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
+    expect(normalizePdfTextItems(accent)).toBe('le caf´e')
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(

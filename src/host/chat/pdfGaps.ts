@@ -4,6 +4,7 @@ export type PdfTextItem = {
   /** Its first two numbers tell where its line leads, the last two where it begins. */
   transform?: readonly number[]
   width?: number
+  fontName?: string
 }
 
 /** Wider gaps come as pieces of their own, narrower ones as a blank in theirs; in heights of the letters, like all below. */
@@ -14,15 +15,18 @@ const startOf = ({ transform }: PdfTextItem) => transform?.[4] ?? 0
 const widthOf = ({ width = 0 }: PdfTextItem) => width
 const endOf = (item: PdfTextItem) => startOf(item) + widthOf(item)
 const heightOf = ({ transform }: PdfTextItem) => transform?.[0] ?? 0
+/** An accent and its letter lie over each other, too, but come from one font. */
 const isOn = (piece: PdfTextItem, sign: PdfTextItem) =>
+  piece.fontName !== sign.fontName &&
   piece.transform?.[5] === sign.transform?.[5] &&
   startOf(piece) <= startOf(sign) + 0.5 &&
-  startOf(sign) + 0.5 < endOf(piece)
+  endOf(sign) <= endOf(piece) + 0.5
 
-const part = (item: PdfTextItem, str: string, start: number, end: number): PdfTextItem => ({
+const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, end: number): PdfTextItem => ({
   str,
+  fontName,
   width: end - start,
-  transform: item.transform?.with(4, start),
+  transform: transform?.with(4, start),
 })
 
 /** Signs are about as wide in most fonts: narrow ones, capitals, broad ones; the others take half their height. */
@@ -38,6 +42,8 @@ const measure = (text: string) =>
 function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
   const { str = '' } = piece
   const isGap = str === ' '
+  // The reader makes some blanks longer than they are.
+  if (isGap && startOf(sign) > startOf(piece) + 0.5) return undefined
   if (widthOf(sign) > (isGap ? widthOf(piece) : WIDEST_INNER_GAP * heightOf(piece)) + 0.5) return undefined
   const before = (startOf(sign) - startOf(piece)) / heightOf(piece)
   const distance = (gap: number) => Math.abs(measure(str.slice(0, gap)) - before)
@@ -57,7 +63,7 @@ function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefin
 /** Between such signs, the reader sees blanks, too. */
 function cutSigns(item: PdfTextItem): PdfTextItem[] {
   const signs = item.str!.trim().split(' ')
-  if (signs.length === 1) return [item]
+  if (signs.length === 1 || signs.some(({ length }) => length > 2)) return [item]
   const width = SMALL_SIGN * heightOf(item)
   const step = (widthOf(item) - width) / (signs.length - 1)
   return signs.map((sign, at) => part(item, sign, startOf(item) + at * step, startOf(item) + at * step + width))
