@@ -198,7 +198,7 @@ async function installFrom(
     if (otherSlug) return installFrom(root, request, packageUrl, target, checkAccount, otherSlug)
     if (isThere && request.force !== true) {
       refreshInstalledSkill(skillDir, apiKey, describe)
-      return { slug, alreadyInstalled: true }
+      return { slug, title: meta.title, alreadyInstalled: true }
     }
     if (isThere) logLine(`技能 ${slug} 已存在，正在覆盖安装`)
     await putSkillInPlace(root, skillDir, apiKey, meta, checkAccount)

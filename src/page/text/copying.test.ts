@@ -61,6 +61,20 @@ it.each([
   expect([copied.has('text/plain'), copied.get('text/html')]).toEqual([true, markup])
 })
 
+it.each(['', '\n\n| 曲目 | 领唱 |\n|---|---|\n| 送别 | 王敏 |'])(
+  'verses keep their indents in Word, also with %j below them',
+  (table) => {
+    const words = document.createElement('div')
+    words.innerHTML = renderChatMarkdown(`芳草碧连天。\n    晚风拂柳笛声残，\n\nF♯sus4   Bm7${table}`)
+    document.body.append(words)
+    getSelection()!.selectAllChildren(words)
+    const copied = catchCopy(words, (event) => (copyCells(event), event.defaultPrevented || copyPassage(event)))
+    const markup = copied.get('text/html')!.replaceAll('&nbsp;', '_')
+    expect(markup).toContain('>\n_ _ 晚风拂柳')
+    expect(markup).toContain('F♯sus4_ _Bm7')
+  },
+)
+
 it('an answer is copied as words with the marks of what it quotes and lists', () => {
   const words = document.createElement('div')
   words.innerHTML = renderChatMarkdown('> Can you do $3.05?\n\nNo.\n\n- FOB\n- CIF')

@@ -63,7 +63,11 @@ export function prepareTables(content: ParentNode): void {
 /** Neither blanks that follow one another nor the ends of lines are kept by programs for writing. */
 export function writeOutBlanks(content: ParentNode): void {
   for (const words of content.querySelectorAll('[style="white-space:pre-wrap"]')) {
-    const lines = words.textContent.replace(/\n$/, '').replaceAll('  ', '\u00a0 ').split('\n')
+    const lines = words.textContent
+      .replace(/\n$/, '')
+      .replaceAll('  ', '\u00a0 ')
+      .replaceAll('  ', ' \u00a0')
+      .split('\n')
     const written = lines.flatMap((line, index) => (index > 0 ? [document.createElement('br'), line] : [line]))
     if (words.matches('pre')) {
       const letter = document.createElement('p')
@@ -130,7 +134,9 @@ export function copyCells(event: ClipboardEvent): void {
   // Its figures stand in the columns of those below, which begin at the first.
   if (first && next) row!.prepend(...Array.from({ length: first.cellIndex }, () => document.createElement('td')))
   prepareTables(copied)
-  put(event, typeAmounts(readText(copied)), copied.innerHTML)
+  const text = typeAmounts(readText(copied))
+  writeOutBlanks(copied)
+  put(event, text, copied.innerHTML)
 }
 
 /** Blocks of several lines end with a line end: a patch without it does not apply. */
