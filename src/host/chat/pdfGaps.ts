@@ -90,8 +90,9 @@ export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
     const isOverOthers = Boolean(item.str) && startOf(item) + 0.5 < lineEnd
     // What leads from one such sign to the next is no blank of the text.
     const isWayBack: boolean = isBack && isOverOthers && item.str === ' '
-    isBack = isWayBack || (isOverOthers && item.str !== ' ' && cutSigns(item).every(putBack))
-    filled.push(isBack ? { ...item, str: '' } : item)
+    const signs = isOverOthers && item.str !== ' ' ? cutSigns(item).filter((sign) => !putBack(sign)) : [item]
+    isBack = isWayBack || signs.length === 0
+    filled.push({ ...item, str: isWayBack ? '' : signs.map(({ str }) => str).join(' ') })
     lineEnd = Math.max(lineEnd, endOf(item))
     if (item.hasEOL) [lineStart, lineEnd, isBack] = [filled.length, -Infinity, false]
   }
