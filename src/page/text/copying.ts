@@ -27,15 +27,30 @@ const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, 
 const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
-/** In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside it. Currencies would get lost. */
+/** Excel reads the style, LibreOffice the attribute. */
+function setFormat(cell: Element, format: string, excel = format): void {
+  if (excel)
+    cell.setAttribute('style', [cell.getAttribute('style'), `mso-number-format:'${excel}'`].filter(Boolean).join(';'))
+  cell.setAttribute('sdnum', `1033;0;${format}`)
+}
+
+/**
+ * In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside
+ * it. Currencies would get lost. Of "8471.30" both programs drop the last figure, and customs know no 8471.3.
+ */
 function addValue(cell: Element, words: string): void {
-  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
-  if (!sign.includes('(') && !percent) return
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
+  if (!sign.includes('(') && !percent && !part.endsWith('0')) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  const format = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
-  // Writer writes the value out anew.
-  cell.setAttribute('sdnum', `1033;0;${sign.includes('(') ? `${format};(${format})` : format}`)
+  const format = `${whole.includes(',') ? '#,##0' : '0'}${part.replaceAll(/\d/g, '0')}${percent}`
+  // Writer writes the value out anew. Excel knows the others by their signs.
+  const isPlain = /^0\.0+$/.test(format) && !sign.includes('(')
+  setFormat(
+    cell,
+    sign.includes('(') ? `${format};(${format})` : format,
+    isPlain ? format.replace('.', String.raw`\.`) : '',
+  )
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
@@ -52,11 +67,8 @@ export function prepareTables(content: ParentNode): void {
       cell.innerHTML = typeSigns(cell.innerHTML)
       addValue(cell, typeSigns(words))
     }
-    // They would make a day of "1-2", and cut the last figures of an invoice's number. Excel reads the style, LibreOffice the attribute.
-    else if (words && !DAY.test(words)) {
-      cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
-      cell.setAttribute('sdnum', '1033;0;@')
-    }
+    // They would make a day of "1-2", and cut the last figures of an invoice's number.
+    else if (words && !DAY.test(words)) setFormat(cell, '@', String.raw`\@`)
   }
 }
 
