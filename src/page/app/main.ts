@@ -8,12 +8,12 @@ import { countDoublePressesOnce } from '../look/doublePress.ts'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
-  keepScannersOffButtons,
   keepSelectAllInTexts,
   passArrowsToMenus,
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'

@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
-  keepScannersOffButtons,
   keepSelectAllInTexts,
   passArrowsToMenus,
   passEscapeOn,
@@ -47,31 +46,6 @@ it('keys go where they are meant: Esc past a closed list, an early arrow into it
   press('main', { key: 'a', ctrlKey: true })
   expect(getSelection()!.toString()).toBe('npm i\nnpm start\n')
   for (const release of releases) release()
-  document.body.replaceChildren()
-})
-
-it('a scanned code does not press the button that was pressed last, and is ended by its Enter in a field', () => {
-  const release = keepScannersOffButtons()
-  document.body.innerHTML = '<button>立即执行</button><input>'
-  const isHeard = (selector: string, keys: string[], takesMs: number) => {
-    const place = document.querySelector<HTMLElement>(selector)!
-    place.focus()
-    const events = keys.map((key, at) => {
-      const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
-      Object.defineProperty(event, 'timeStamp', { value: at * takesMs })
-      place.dispatchEvent(event)
-      return event
-    })
-    return !events.at(-1)!.defaultPrevented
-  }
-  const code = [...'MSKU1234565', 'Enter']
-  expect([isHeard('button', code, 2), isHeard('input', code, 2), isHeard('button', ['7', 'Enter'], 150)]).toEqual([
-    false,
-    true,
-    true,
-  ])
-  expect(isHeard('button', ['7', 'Tab', 'Enter'], 2)).toBe(true)
-  release()
   document.body.replaceChildren()
 })
 

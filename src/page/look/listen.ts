@@ -1,5 +1,4 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
-import { isWriting } from './beginWriting.ts'
 
 type Options = { capture?: boolean; passive?: boolean }
 
@@ -50,26 +49,6 @@ export const keepEscapeForTyping = () =>
     },
     { capture: true },
   )
-
-/** A hand takes longer from one key to the next. */
-const SCANNED_MS = 50
-
-/** Scanners type a code and Enter wherever the focus is, and nobody looks there: it would press again what was pressed last, once for each code. */
-export function keepScannersOffButtons(): () => void {
-  let signedAt = -Infinity
-  return listen(
-    document,
-    'keydown',
-    (event) => {
-      const isScanned = event.key === 'Enter' && event.timeStamp - signedAt < SCANNED_MS
-      signedAt = event.key.length === 1 ? event.timeStamp : -Infinity
-      if (!isScanned || isWriting()) return
-      event.preventDefault()
-      event.stopPropagation()
-    },
-    { capture: true },
-  )
-}
 
 /** Code, a document, a reply: what somebody reads, and takes along as a whole. */
 const READ_TEXT = 'pre > code, pre, .prose'
