@@ -39,18 +39,14 @@ function setFormat(cell: Element, format: string, excel = format): void {
  * it. Currencies would get lost. Of "8471.30" both programs drop the last figure, and customs know no 8471.3.
  */
 function addValue(cell: Element, words: string): void {
-  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
-  if (!sign.includes('(') && !percent && !part.endsWith('0')) return
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
+  if (!sign.includes('(') && !percent && !/^\.\d0$/.test(part)) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  const format = `${whole.includes(',') ? '#,##0' : '0'}${part.replaceAll(/\d/g, '0')}${percent}`
-  // Writer writes the value out anew. Excel knows the others by their signs.
-  const isPlain = /^0\.0+$/.test(format) && !sign.includes('(')
-  setFormat(
-    cell,
-    sign.includes('(') ? `${format};(${format})` : format,
-    isPlain ? format.replace('.', String.raw`\.`) : '',
-  )
+  const figure = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
+  const format = sign.includes('(') ? `${figure};(${figure})` : figure
+  // Writer writes the value out anew. Excel knows all others by their signs.
+  setFormat(cell, format, format === '0.00' ? String.raw`0\.00` : '')
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
