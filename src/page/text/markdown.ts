@@ -149,9 +149,10 @@ function createParser(): MarkdownIt {
     utils: { escapeHtml },
   } = parser
   const isAllowed = parser.validateLink.bind(parser)
-  // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is read.
+  // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is
+  // read, and "[副歌](×2)" how often it is sung.
   parser.validateLink = (address) =>
-    /^file:/i.test(address) || (isAllowed(address) && !/^(?:%[89A-F][\dA-F])+$/i.test(address))
+    /^file:/i.test(address) || (isAllowed(address) && /[./:#?]|^[a-z_-]*$/i.test(address))
   // "A. is    B. are": what stands apart on a worksheet stays apart.
   const drawText = renderer.rules.text!
   renderer.rules.text = (tokens, index, ...rest) => {

@@ -1,8 +1,8 @@
 /** People attach two drafts of one contract to hear what has changed. A message seldom has room for both: what they share can stay behind. */
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 
-/** Nobody compares forty applications word by word. */
-const MOST_VERSIONS = 5
+/** Five drafts, with the papers that belong to them. Nobody compares forty applications word by word. */
+const MOST_DOCUMENTS = 10
 /** "1.5倍", "12.5元", "（30）日": no number of a clause, but what the versions may differ in. */
 const AMOUNT = String.raw`(?!\s?[%‰万亿千元角倍折个天日月年周小公米克吨升件台次]|\s?[kcm]?[mgtl]\b)`
 /** A clause that was put in moves the numbers of all others: "第四条", "3.2", "(a)", "（一）", "①". In a row, figures are what counts. */
@@ -22,7 +22,7 @@ export interface Comparison {
 
 /** Versions share most of their lines. One that was not read to its end cannot tell what it lacks. */
 export function compareVersions(documents: readonly ChatAttachment[]): Comparison[] {
-  if (documents.length < 2 || documents.length > MOST_VERSIONS)
+  if (documents.length < 2 || documents.length > MOST_DOCUMENTS)
     return documents.map(() => ({ changed: new Set(), versions: [] }))
   const passages = documents.map(({ documentChunks = [] }) =>
     documentChunks.map((chunk) => ({ chunk, lines: readLines(chunk) })),

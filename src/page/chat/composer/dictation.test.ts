@@ -63,6 +63,7 @@ it.each<[Spoken[], string]>([
 
 it.each([
   ['hello', 'world', 'hello world'],
+  ['Dear Prof. Müller,', 'I met José', 'Dear Prof. Müller, I met José'],
   ['你好', '世界', '你好世界'],
   ['iPhone 15', '报价', 'iPhone 15报价'],
   ['', 'a\r\n\n\nb', 'a，b'],

@@ -35,8 +35,9 @@ const joinSentences = (transcript: string) =>
     (_, end: string) => end + (/[。！？；：，、…][”’」』]?$/.test(end) ? '' : /[.!?;:,]$/.test(end) ? ' ' : '，'),
   )
 
-/** Speech follows the text that stood there, as one line. */
+/** Speech follows the text that stood there, as one line: "Dear Prof. Müller, I would …" */
 export function composeDictationDraft(base: string, transcript: string): string {
   const speech = joinSentences(transcript)
-  return base + (/[a-z0-9]$/i.test(base) && /^[a-z0-9]/i.test(speech) ? ' ' : '') + speech
+  const isApart = /[\p{Script=Latin}\d.!?;:,]$/u.test(base) && /^[\p{Script=Latin}\d]/u.test(speech)
+  return base + (isApart ? ' ' : '') + speech
 }

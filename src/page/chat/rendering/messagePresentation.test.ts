@@ -11,6 +11,8 @@ const KINDS = {
   user: { role: 'user' },
   reply: {},
   tools: { role: 'system', groupedNoise: true },
+  working: { role: 'system', groupedNoise: true, inProgress: true },
+  failure: { role: 'system' },
   task: { idempotencyKey: 'cron:job:1' },
   compaction: { role: 'system', compaction: true },
   boundary: { role: 'system', sessionBoundary: true },
@@ -23,6 +25,8 @@ it.each([
   ['reply compaction reply', 'reply reply', 'compaction reply', 2],
   ['reply boundary reply', 'reply reply', 'reply boundary reply', 2],
   ['user reply writing', 'reply', 'user writing', 1],
+  ['user reply working', 'reply', 'user working', 1],
+  ['user reply tools failure user', 'reply', 'user reply tools failure user', 1],
   ['user', '', 'user', -1],
   ['', '', '', -1],
 ])('%j: %j open a turn, %j may have a footer', (kinds, headers, footers, start) => {

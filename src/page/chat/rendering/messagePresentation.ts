@@ -35,14 +35,14 @@ export function showsAgentHeader(rows: readonly ChatRow[], index: number): boole
   )
 }
 
-/** Of the replies in one turn, only the last has a footer. */
+/** Of the replies in one turn, only the last has a footer, also when the turn broke off amid the tools that follow it. */
 export function showsFooter(rows: readonly ChatRow[], index: number): boolean {
   const row = rows[index]!
   if (!isSettledReply(row) || isToolProcess(row) || isStandaloneCronMessage(row)) return true
   for (let next = index + 1; next < rows.length; next += 1) {
     const later = rows[next]!
     if (startsTurn(later)) return true
-    if (!later.compaction && (isAgentSide(later) || isToolProcess(later))) return false
+    if (isToolProcess(later) ? later.inProgress : isAgentSide(later)) return false
   }
   return true
 }

@@ -172,6 +172,32 @@ describe('passages of a document', () => {
       ['0', '1', '2', '20'],
     ])
   })
+  it('gives all that tells the drafts of an essay apart, or says that there is no room for it', () => {
+    const NAMES = ['v1', 'v2', 'v3', 'v3_final', 'v3_final(2)']
+    const compare = (names: string[], pages: number) => {
+      const drafts = names.map((name) =>
+        pdf({
+          name,
+          documentChunks: [...Array(pages).keys()].map((page) => ({
+            id: String(page),
+            label: 'p',
+            text: `${page}. ${'I listen to steel. '.repeat(40)}\nIt sings.\nThe end of page ${page} in ${name}.`,
+          })),
+        }),
+      )
+      const attachments = [...drafts, pdf({ name: '成绩单.pdf' })]
+      const message = buildInjectedDocumentMessage('哪里改了？', attachments)
+      return {
+        ends: message.match(/The end of page \d+ in .*\./g)!.length,
+        named: message.match(/（同文件 1：\d+\. I listen to steel\. .*…）/g)?.length ?? 0,
+        warnings: message.match(/各版的不同没有列全/g)?.length ?? 0,
+        cut: findPartlySentDocuments(attachments).size,
+      }
+    }
+    expect(compare(NAMES.slice(3), 4)).toEqual({ ends: 8, named: 0, warnings: 0, cut: 0 })
+    expect(compare(NAMES, 5)).toEqual({ ends: 25, named: 20, warnings: 0, cut: 0 })
+    expect(compare(NAMES, 14)).toMatchObject({ named: 0, warnings: 5, cut: 5 })
+  })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
     const write = (sign: string, pages = 40) =>
       [...Array(pages).keys()].map((id) => ({ id: String(id), label: 'p', text: sign.repeat(1000) }))
