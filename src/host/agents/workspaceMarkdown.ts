@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { WorkspaceDocument } from '#bridge/agents.ts'
+import { moveOutOfRuleBlocks } from '../config/ruleInjection.ts'
 import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
@@ -91,7 +92,12 @@ export async function saveAgentWorkspaceMarkdownFile(
   if (before.problem) throw new Error(before.problem)
   if (typeof basedOn === 'string' && asEdited(before.content) !== asEdited(basedOn))
     return { success: false, error: '文件已在别处修改', ...agent, file: before }
-  writeWorkspaceTextFile(agent.workspace, name, content)
+  const text = asEdited(String(content ?? ''))
+  writeWorkspaceTextFile(
+    agent.workspace,
+    name,
+    moveOutOfRuleBlocks(agent.workspace, name, asEdited(before.content), text),
+  )
   return { success: true, ...agent, file: readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name) }
 }
 

@@ -87,6 +87,34 @@ export function applyMarkdownInjectionEntriesToContent(content: string, entries:
   return text
 }
 
+/**
+ * What somebody wrote into a block would be gone as soon as the client renews it: it goes right behind the block. A blank line
+ * belongs to what stands above it.
+ */
+export function moveOutOfRuleBlocks(workspace: string, fileName: string, before: string, text: string): string {
+  const renewed = buildOfficialPresetInjections(workspace).filter((entry) => entry.fileName === fileName)
+  return renewed.reduce((content, { blockId }) => {
+    const [old] = findBlocks(before, blockId)
+    const [block] = findBlocks(content, blockId)
+    if (!old || !block) return content
+    const known = new Set(before.slice(old.bodyStart, old.bodyEnd).split('\n'))
+    const [rules, own]: [string[], string[]] = [[], []]
+    let lines = rules
+    for (const line of content.slice(block.bodyStart, block.bodyEnd).split('\n')) {
+      if (line.trim() !== '') lines = known.has(line) ? rules : own
+      lines.push(line)
+    }
+    if (own.length === 0) return content
+    const end = content.slice(block.bodyEnd, block.end)
+    return [
+      content.slice(0, block.bodyStart),
+      `${rules.join('\n').trimEnd()}\n${end}\n\n`,
+      own.join('\n').trimEnd(),
+      content.slice(block.end),
+    ].join('')
+  }, text)
+}
+
 /** Undefined for a text that would not survive a change: it stays as it is, and the editor of these files tells its user. */
 function readForBlocks(file: string): { text: string; isForeign: boolean } | undefined {
   if (!fs.existsSync(file)) return { text: '', isForeign: false }

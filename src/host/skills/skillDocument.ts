@@ -22,6 +22,8 @@ const MOST_POINTS = 6
 
 export type SkillDocumentMeta = {
   slug: string
+  /** What it is called by whoever made it, with all signs that its folder's name can't have. */
+  name: string
   title: string
   summary: string
   intro: string
@@ -290,6 +292,7 @@ export function describeSkillDocument(source: string, folderName: string): Skill
   const previewText = firstText(field('previewText'), extractSkillMarkdownPreviewText(section('exampleOutput')))
   return {
     slug: slugifySkillIdentifier(firstText(name, folderName)),
+    name: firstText(name, heading),
     title,
     summary: takeShortSentence(summary, 120),
     intro: takeShortSentence(firstText(field('intro'), summary), 88),
@@ -313,6 +316,7 @@ export function describeSkillDocument(source: string, folderName: string): Skill
 
 const emptyDocumentMeta = (): SkillDocumentMeta => ({
   slug: '',
+  name: '',
   title: '',
   summary: '',
   intro: '',

@@ -21,7 +21,7 @@ import { readTextOfAnyKind } from '../core/textFiles.ts'
 import { runDuzuHub } from './duzuhub.ts'
 import { runInstall } from '../core/installTransaction.ts'
 import { findOwnSkill } from './ownSkill.ts'
-import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
+import { parseSkillMarkdownMarketMeta, SKILL_DOCUMENT_FILE } from './skillDocument.ts'
 import { injectSkillEnvApiKey } from '../agents/skillEnv.ts'
 import {
   buildSkillMarketMetaFromSource,
@@ -30,7 +30,7 @@ import {
   type SkillMarketMeta,
 } from './skillMarketMeta.ts'
 import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
-import { slugifySkillIdentifier } from './skillText.ts'
+import { numberOf, slugifySkillIdentifier } from './skillText.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 
@@ -150,6 +150,14 @@ async function putSkillInPlace(
   })
 }
 
+/** Folders' names hold no Chinese: "节目单2027" and "团费2027" would both lie in "2027". */
+function findOtherSlug(root: string, skillDir: string): string | undefined {
+  const [wanted, there] = [root, skillDir].map((folder) => parseSkillMarkdownMarketMeta(folder).name)
+  const readSigns = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
+  if (!wanted || !there || readSigns(wanted) === readSigns(there)) return undefined
+  return `${path.basename(skillDir)}-${numberOf(wanted)}`
+}
+
 /** The whole document is read whenever skills are listed, and by the agent. */
 const LARGEST_DOCUMENT_MB = 1
 
@@ -157,9 +165,11 @@ async function installFrom(
   root: string,
   request: SkillPackageRequest,
   packageUrl: string,
-  { skillsDir }: SkillInstallTarget,
+  target: SkillInstallTarget,
   checkAccount: () => void,
+  wantedSlug = textOf(request.slug),
 ): Promise<PlacedSkill> {
+  const { skillsDir } = target
   const document = path.join(root, SKILL_DOCUMENT_FILE)
   if (fs.statSync(document).size > LARGEST_DOCUMENT_MB * 2 ** 20)
     throw new Error(`SKILL.md 超过 ${LARGEST_DOCUMENT_MB}MB，无法作为技能导入`)
@@ -169,7 +179,7 @@ async function installFrom(
   const describe = (skillDir: string) =>
     buildSkillMarketMetaFromSource({
       skillDir,
-      preferredSlug: request.slug,
+      preferredSlug: wantedSlug,
       packageTitle: request.title,
       packageIntro: request.intro,
       packageDescription: request.description,
@@ -184,9 +194,11 @@ async function installFrom(
   return inSkillFolderTurn(path.resolve(skillDir), async () => {
     checkAccount()
     const isThere = fs.existsSync(skillDir)
+    const otherSlug = isThere && wantedSlug === '' ? findOtherSlug(root, skillDir) : undefined
+    if (otherSlug) return installFrom(root, request, packageUrl, target, checkAccount, otherSlug)
     if (isThere && request.force !== true) {
       refreshInstalledSkill(skillDir, apiKey, describe)
-      return { slug, alreadyInstalled: true }
+      return { slug, title: meta.title, alreadyInstalled: true }
     }
     if (isThere) logLine(`技能 ${slug} 已存在，正在覆盖安装`)
     await putSkillInPlace(root, skillDir, apiKey, meta, checkAccount)

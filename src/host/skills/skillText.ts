@@ -79,7 +79,7 @@ export function humanizeSkillIdentifier(identifier: string): string {
 }
 
 /** A number of six digits, always the same for a text: installed twice, a skill must not stand there twice. */
-const numberOf = (text: string) =>
+export const numberOf = (text: string) =>
   String(createHash('sha256').update(text).digest().readUInt32BE() % 1e6).padStart(6, '0')
 
 /** The name of a skill's folder. A name without a Latin letter gets a number. */

@@ -410,6 +410,21 @@ it('a skill with a Chinese name that is installed again stands there once', asyn
   expect(await install(await packSkill(files))).toMatchObject({ slug, alreadyInstalled: true })
 })
 
+it('two skills whose Chinese names leave the same folder stand beside each other', async () => {
+  const packs = [
+    { '节目单/SKILL.md': '---\nname: 节目单2027\n---\n# 节目单' },
+    { '团费/SKILL.md': '---\nname: 团费2027\n---\n# 团费' },
+    // A Mac packs chosen files without their folder.
+    { 'SKILL.md': '# 声部分组' },
+    { 'SKILL.md': '# 排练提醒' },
+  ]
+  const slugs: unknown[] = []
+  for (const files of packs) slugs.push((await install(await packSkill(files))).slug)
+  expect(new Set(slugs).size).toBe(4)
+  for (const [at, files] of packs.entries())
+    expect(await install(await packSkill(files))).toMatchObject({ slug: slugs[at], alreadyInstalled: true })
+})
+
 describe('the version index', () => {
   const authPath = () => clientPaths().QUELVAR_AUTH_PATH
 

@@ -129,7 +129,9 @@ export function useWorkspaceFiles(agentId: () => string) {
         const saved = file ? readDocument(file) : { stored: sent }
         // What was typed meanwhile stays, and is still to be saved.
         if (isCurrent) change(name, ({ draft }) => ({ ...saved, draft: draft === sent ? saved.stored : draft }))
-        return `${name} 已保存`
+        // The host keeps the client's own rules apart, as it renews them.
+        const isMoved = saved.stored.trimEnd() !== sent.trimEnd()
+        return isMoved ? `${name} 已保存，写在系统规则里的内容已移到规则下方` : `${name} 已保存`
       }
       if (!file || !isCurrent) throw new Error(error)
       change(name, () => ({ newer: normalizeLineEnds(file.content) }))

@@ -15,6 +15,7 @@ import {
 } from '../look/listen.ts'
 import { hearLostLetters } from '../look/lostLetters.ts'
 import { tellOfStrayFiles } from '../look/strayFiles.ts'
+import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -39,6 +40,7 @@ mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
 keepFocusInDialogs()
+keepScannersOffButtons()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()

@@ -163,6 +163,7 @@ it.each([
   '1. April 2025: erste Rate\n1. Mai 2025: zweite Rate',
   '2026. 11월 납품\n2026. 12월 결제',
   '[東京](とうきょう)へ、別紙[3](附録)',
+  '[副歌](×2)\n[Chorus](x2)',
   '欢迎，__USER_NAME__！还剩__COUNT__天',
   String.raw`msgstr "\"是\"和\'否\'"`,
   '* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.',

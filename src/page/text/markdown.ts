@@ -2,6 +2,7 @@ import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useFences } from './fences.ts'
@@ -9,11 +10,7 @@ import { useFormulas } from './formulas.ts'
 import { INDENT, useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
-import {
-  convertStandaloneImageUrlsToMarkdown,
-  decodeLeniently,
-  isRenderableMarkdownImageSrc,
-} from './markdownImages.ts'
+import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
 import { useMails } from './mails.ts'
 import { useMarks } from './markPairs.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -149,9 +146,10 @@ function createParser(): MarkdownIt {
     utils: { escapeHtml },
   } = parser
   const isAllowed = parser.validateLink.bind(parser)
-  // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is read.
+  // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is
+  // read, and "[副歌](×2)" how often it is sung.
   parser.validateLink = (address) =>
-    /^file:/i.test(address) || (isAllowed(address) && !/^(?:%[89A-F][\dA-F])+$/i.test(address))
+    /^file:/i.test(address) || (isAllowed(address) && /[./:#?]|^[a-z_-]*$/i.test(address))
   // "A. is    B. are": what stands apart on a worksheet stays apart.
   const drawText = renderer.rules.text!
   renderer.rules.text = (tokens, index, ...rest) => {

@@ -27,6 +27,11 @@ it.each([
   expect(readPastedWords({ files, getData: () => text } as unknown as DataTransfer)).toBe(words)
 })
 
+it('verses from Word and Pages keep their lines', () => {
+  const clipboard = { files: [], getData: () => '长亭外，\u2028　古道边\u2029芳草\v碧连天' }
+  expect(readPastedWords(clipboard as unknown as DataTransfer)).toBe('长亭外，\n　古道边\n芳草\n碧连天')
+})
+
 it('keeps the exponents of a question that is copied from Word or a web page', () => {
   const html =
     '<style>p {}</style><p>108 秒，光速3×10<sup><span lang="EN-US">8</span></sup> m/s</p>\n<p>e=1.6×10<span style="vertical-align:super">-19</span>C，1<sup>st</sup> H<sub>2</sub>O</p>'

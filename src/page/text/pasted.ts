@@ -57,9 +57,12 @@ function keepExponents(text: string, html: string): string {
   return signs.join('')
 }
 
+/** Word writes a line break within a paragraph as a vertical tab, a Mac's programs as a separator that shows as a blank. */
+export const breakLines = (text: string): string => text.replace(/[\v\u2028\u2029]/g, '\n')
+
 /** The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. */
 export function readPastedWords(clipboard: DataTransfer): string {
-  const text = clipboard.getData('text/plain')
+  const text = breakLines(clipboard.getData('text/plain'))
   const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
   const lines = text.normalize('NFC').split(/[\r\n]+/)
