@@ -3,7 +3,6 @@ import { nextTick, ref, shallowRef, watch, type Ref } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
 import type { AgentLike, SkillLike } from '#shared/chat/envelopes/inlineSentinels.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
-import { holdTornSentence } from '../../look/lostLetters.ts'
 import type { Draft, Sending } from '../slices.ts'
 import { isCompositionKey } from './draft.ts'
 import {
@@ -194,7 +193,6 @@ export function useComposerGlue({
       return closeChatReferencePanel()
     }
     if (reference.value && referencePanel.value?.takeKey(event)) return event.preventDefault()
-    if (key === 'Enter' && !shiftKey && holdTornSentence()) return event.preventDefault()
     handleChatComposerKeydown(event)
   }
 
