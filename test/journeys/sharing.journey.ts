@@ -118,6 +118,9 @@ it('a turn with its documents, read in another browser', async () => {
     const comment = await reader.getByRole('cell', { name: '上课认真听讲' }).boundingBox()
     expect([comment!.x + comment!.width < 719, comment!.height < 150]).toEqual([true, true])
     await reader.emulateMedia({ media: 'screen' })
+    // At the last column one still reads whose row it is.
+    await reader.getByRole('cell', { name: '上课认真听讲' }).evaluate((cell) => cell.scrollIntoView())
+    expect((await reader.getByRole('cell', { name: '02024031' }).boundingBox())!.x).toBeGreaterThanOrEqual(0)
     // Ctrl+P beside the open document.
     await page.emulateMedia({ media: 'print' })
     const isPrinted = (words: string) => page.getByText(words).first().isVisible()

@@ -3,6 +3,7 @@ import type { TaskRequest } from '#bridge/cron.ts'
 import {
   buildCronNotificationOptions,
   buildScheduledTaskFields,
+  changeCronPlan,
   normalizeCronJobId,
   normalizeCronRunLimit,
   normalizeCronScheduleInput,
@@ -44,6 +45,16 @@ describe('when a task shall run', () => {
     ['daily', '请选择执行时间类型'],
     [undefined, '请选择执行时间类型'],
   ])('%j is refused: %s', (input, text) => expect(() => normalizeCronScheduleInput(input, now)).toThrow(text))
+})
+
+it('a reminder for one time that is done runs again with another date; one that its owner has paused rests', () => {
+  const rang = { enabled: false, schedule: { kind: 'at', at: '2026-04-30T16:00:00Z' } }
+  const done = { ...rang, state: { lastRunStatus: 'ok', lastRunAtMs: Date.UTC(2026, 3, 30, 16) } }
+  const monthEnd = { type: 'once', at: '2026-05-31T23:50' }
+  const schedule = { kind: 'at', at: '2026-05-31T15:50:00.000Z' }
+  expect(changeCronPlan(done, monthEnd, now)).toEqual({ schedule, enabled: true })
+  expect(changeCronPlan(done, undefined, now)).toEqual({})
+  expect(changeCronPlan(rang, monthEnd, now)).toEqual({ schedule })
 })
 
 it('ids and limits from the page', () => {

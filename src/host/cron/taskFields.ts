@@ -1,5 +1,6 @@
 import type { NotificationChannel, NotificationOption, ScheduleInput, TaskRequest } from '#bridge/cron.ts'
 import {
+  isCompletedOnce,
   LONGEST_TASK_INTERVAL,
   LONGEST_TASK_MESSAGE,
   LONGEST_TASK_NAME,
@@ -75,6 +76,17 @@ export function normalizeCronScheduleInput(input: unknown, now = Date.now()): Cr
     default:
       throw new Error('请选择执行时间类型')
   }
+}
+
+/** What an edit changes of when a task runs; none for a plan that stays. */
+export function changeCronPlan(job: CronJob, input: unknown, now = Date.now()): Pick<CronJob, 'schedule' | 'enabled'> {
+  if (input === undefined) return {}
+  const schedule = normalizeCronScheduleInput(input, now)
+  // The same interval keeps its anchor, so that an edited text does not move the next run.
+  if (schedule.kind === 'every' && job.schedule?.kind === 'every' && schedule.everyMs === job.schedule.everyMs)
+    return {}
+  // The scheduler has switched off what is done, not its owner: with another time it runs again.
+  return { schedule, ...(isCompletedOnce(job) && { enabled: true }) }
 }
 
 /** How one messaging channel of an agent stands. */

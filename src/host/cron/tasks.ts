@@ -15,6 +15,7 @@ import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../g
 import {
   buildCronNotificationOptions,
   buildScheduledTaskFields,
+  changeCronPlan,
   normalizeCronJobId,
   normalizeCronScheduleInput,
   renewCronDelivery,
@@ -101,14 +102,8 @@ export async function updateScheduledTask(given: TaskRequest): Promise<unknown> 
   if (job.sessionTarget !== 'isolated' || job.payload?.kind !== 'agentTurn')
     throw new Error('此任务使用了其他执行方式，请通过助手修改')
   const fields = await buildScheduledTaskFields(request, dependencies)
-  const schedule = request.schedule === undefined ? undefined : normalizeCronScheduleInput(request.schedule)
-  // The same interval keeps its anchor, so that an edited text does not move the next run.
-  const isSameInterval =
-    schedule?.kind === 'every' && job.schedule?.kind === 'every' && schedule.everyMs === job.schedule.everyMs
-  return writeToScheduler('cron.update', {
-    id,
-    patch: { ...fields, ...(schedule && !isSameInterval ? { schedule } : {}) },
-  })
+  const plan = changeCronPlan(job, request.schedule)
+  return writeToScheduler('cron.update', { id, patch: { ...fields, ...plan } })
 }
 
 /** Its agent may be gone: the gateway would take the run and let it fail. */

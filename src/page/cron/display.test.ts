@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { CronJob, CronRun } from '#shared/cron/records.ts'
+import { isCompletedOnce, type CronJob, type CronRun } from '#shared/cron/records.ts'
 import {
   describeCommonCron,
   formatCronDeliveryStatus,
@@ -8,7 +8,6 @@ import {
   formatDuration,
   formatInterval,
   formatRelativeTime,
-  isCompletedOnce,
   jobStatusLabel,
   resolveCronJobStatus,
   resolveCronTaskPreview,

@@ -1,4 +1,5 @@
 import {
+  isCompletedOnce,
   resolveCronRunStatus,
   type CronJob,
   type CronRun,
@@ -144,15 +145,6 @@ export function resolveCronJobStatus({ enabled, state, status }: CronJob): CronJ
   if (normalizeTimestamp(state?.runningAtMs)) return 'running'
   const last = [status, state?.lastRunStatus, state?.lastStatus].map(readText).find(Boolean)?.toLowerCase()
   return last === 'ok' || last === 'error' || last === 'skipped' ? last : 'idle'
-}
-
-/** A task for one time that is done. The scheduler has switched it off, and it cannot be switched on again. */
-export function isCompletedOnce({ schedule, enabled, state }: CronJob): boolean {
-  const planned =
-    schedule?.kind === 'at' && enabled === false && state?.lastRunStatus === 'ok'
-      ? Date.parse(schedule.at ?? '')
-      : Number.NaN
-  return planned <= Number(state?.lastRunAtMs ?? Number.NaN)
 }
 
 export const jobStatusLabel = (job: CronJob): string =>

@@ -61,6 +61,15 @@ export interface CronRun {
   deliveryError?: string
 }
 
+/** A task for one time that is done. The scheduler has switched it off, and it cannot be switched on again. */
+export function isCompletedOnce({ schedule, enabled, state }: CronJob): boolean {
+  const planned =
+    schedule?.kind === 'at' && enabled === false && state?.lastRunStatus === 'ok'
+      ? Date.parse(schedule.at ?? '')
+      : Number.NaN
+  return planned <= Number(state?.lastRunAtMs ?? Number.NaN)
+}
+
 const firstList = (...candidates: unknown[]): unknown[] => readList(candidates.find(Array.isArray))
 
 export function unwrapCronJobs(data: unknown): CronJob[] {

@@ -60,7 +60,10 @@ it.each([
   ['(1,200.50)', '-1200.5', '1033;0;#,##0.00;(#,##0.00)'],
   ['（7%）', '-0.07', '1033;0;0%;(0%)'],
   ['**5.25 %**', '0.0525', '1033;0;0.00%'],
-  ['-1,200.50', null, null],
+  ['8471.30', '8471.3', '1033;0;0.00'],
+  ['12.5%', '0.125', '1033;0;0.00%'],
+  ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
+  ['-1,200.5', null, null],
   ['(¥800.00)', null, null],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
   const template = document.createElement('template')
@@ -68,6 +71,7 @@ it.each([
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
   expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
+  expect(cell!.getAttribute('style')).toBe(figure === '8471.30' ? String.raw`mso-number-format:'0\.00'` : null)
 })
 
 it('keeps the choices of a worksheet apart, on the screen and in Word', () => {

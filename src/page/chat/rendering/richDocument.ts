@@ -2,6 +2,7 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 
 /**
  * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
+ * Of a month's shifts one sees more days than three, and at the 31st still whose they are.
  * A Word table keeps to the page: what stands side by side in it is read side by side.
  */
 const STYLE = `
@@ -18,8 +19,13 @@ table { min-width: 100%; width: max-content; border-collapse: collapse; font-siz
 body > table { width: 100%; }
 th, td { min-width: 88px; max-width: 480px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
 td[data-t="n"] { text-align: right; white-space: pre; }
+tr { background: #fff; }
 tr:nth-child(even) { background: #f5f7f8; }
-th, .sheet tr:first-child > td { position: sticky; top: 0; background: #ecf0f2; }
+.sheet tr:has(> :nth-child(12)) > td { min-width: 0; }
+.sheet > table:not(:has([rowspan])) tr:has(> :nth-child(12)) > td:first-child { position: sticky; left: 0; max-width: 160px; background: linear-gradient(#d3dbe1 0 0) right / 1px no-repeat; background-color: inherit; }
+th, .sheet tr:first-child, .sheet tr:first-child > td { background-color: #ecf0f2; }
+th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
+.sheet tr:first-child > td:first-child { z-index: 2; }
 td > p, th > p { margin: 0; }
 li:has(> ul:first-child) { list-style: none; }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
