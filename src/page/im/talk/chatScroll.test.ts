@@ -16,7 +16,12 @@ it('a photo that has gone out leaves the end in sight, and only a hand leads awa
   const view = { scrollHeight: 8254, clientHeight: 516, scrollTop: 0 }
   const scroller = document.createElement('div')
   for (const name of ['scrollHeight', 'clientHeight', 'scrollTop'] as const)
-    Object.defineProperty(scroller, name, { get: () => view[name], set: (value) => (view[name] = value) })
+    Object.defineProperty(scroller, name, {
+      get: () => view[name],
+      set(value: number) {
+        view[name] = value
+      },
+    })
   let chat!: ReturnType<typeof useChatScroll>
   const page = mount(
     defineComponent(() => {
