@@ -92,9 +92,7 @@ export function useIm() {
     ([conversation, unread, isAbove], [before]) => {
       if (!conversation) return
       const isOpened = conversation !== before
-      if (isOpened)
-        firstFound.value =
-          searchKeyword.value.trim() && conversation.id !== activeConversationId.value ? conversation : undefined
+      if (searchKeyword.value.trim() && conversation.id !== activeConversationId.value) firstFound.value = conversation
       const isSeen = !isAbove && firstFound.value !== conversation
       if (isSeen && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
       if (!isOpened) return
