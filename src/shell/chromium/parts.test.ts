@@ -212,10 +212,12 @@ it.each<[string, boolean, string, string]>([
   ['Windows', false, 'Control+w Control+c Control+a Alt+F4', 'Control+h Control+p Control+n Alt+ArrowLeft'],
 ])('leaves the keys of %s to whom they belong', (_system, isMac, left, kept) => {
   const listeners: Array<(event: object) => void> = []
+  let openDocument: object | null = null
   const page = {
     location: {},
     top: {},
     self: {},
+    document: { querySelector: () => openDocument },
     addEventListener: (type: string, listener: (event: object) => void) =>
       type === 'keydown' && listeners.push(listener),
   }
@@ -231,6 +233,9 @@ it.each<[string, boolean, string, string]>([
   const all = `${left} ${kept}`.split(' ')
   expect(all.filter((keys) => isKept(keys)).join(' ')).toBe(kept)
   expect(isKept('Meta+ArrowLeft', { isContentEditable: true })).toBe(false)
+  // What is open beside the conversation is printed by them.
+  openDocument = {}
+  expect(isKept(isMac ? 'Meta+p' : 'Control+p')).toBe(false)
 })
 
 it('leaves the menu of the system to pictures, by which people copy and save them, but not to the drawings of a button', () => {

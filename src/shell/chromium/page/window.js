@@ -55,6 +55,8 @@ export function watchWindow(settings) {
       : event.altKey && isSideways
     // Closing by key is the window's own matter, on every system.
     if (command && key === 'w') return
+    // A document that is open beside the conversation can be printed: then the page leaves everything round it out.
+    if (command && key === 'p' && document.querySelector('.printed-document')) return
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
       event.preventDefault()
       return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
