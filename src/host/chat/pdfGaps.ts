@@ -29,15 +29,10 @@ const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, 
   transform: transform?.with(4, start),
 })
 
-/** Signs are about as wide in most fonts: Chinese ones, narrow ones, capitals, broad ones; the others take half their height. */
-const WIDTHS: readonly [RegExp, number][] = [
-  [/[\u2E80-\u{10FFFF}]/u, 1],
-  [/[\s.,:;'|/()[\]fijltI¹²³°′]/, 0.29],
-  [/[MWmw]/, 0.8],
-  [/[A-Z]/, 0.66],
-]
-const measure = (text: string) =>
-  [...text].reduce((sum, sign) => sum + (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.5), 0)
+const NARROW = /[\s.,:;'|/()[\]fijltI¹²³°′]/
+const widthOfSign = (sign: string) => (sign >= '\u2E80' ? 1 : NARROW.test(sign) ? 0.29 : 0.5)
+/** About as wide as the text is in most fonts. */
+const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
 
 /** What stands before the sign, the sign, and what follows; undefined where the piece has no gap for it. */
 function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
