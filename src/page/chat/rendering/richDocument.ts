@@ -2,7 +2,7 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 
 /**
  * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
- * Of a month's shifts one sees more days than three, and at the 31st still whose they are.
+ * In a wide sheet, such as a month's shifts, columns are narrow, and the first one stays in sight, as it names the rows.
  * A Word table keeps to the page: what stands side by side in it is read side by side.
  */
 const STYLE = `
