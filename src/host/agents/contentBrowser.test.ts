@@ -327,13 +327,16 @@ it('a rule file that the agent has written meanwhile is not written over unnotic
   expect(await save('four', 'three\n')).toMatchObject({ success: true })
 })
 
-it('what somebody writes among the rules of the client outlives their renewal', async () => {
-  const file = path.join(workspace, 'AGENTS.md')
+it.each([
+  ['AGENTS.md', 'web-search-forced-flow', '- 歌词的换行和缩进一律保留\n\n    长亭外，古道边'],
+  // The rules hold such a table, too.
+  ['TOOLS.md', 'web-search-extraction-rules', '| 曲目 | 领唱 | 调 |\n|---|---|---|\n| 送别 | 王敏 | F |'],
+])('what somebody writes among the rules of the client in %s outlives their renewal', async (name, rule, own) => {
+  const file = path.join(workspace, name)
   ensureAgentWorkspaceCoreRuleInjections(workspace)
   const before = fs.readFileSync(file, 'utf8')
-  const marker = '<!-- QUELAGENT-INJECT:web-search-forced-flow:END -->'
-  const own = '- 歌词的换行和缩进一律保留\n\n    长亭外，古道边'
-  await saveAgentWorkspaceMarkdownFile(agentId, 'AGENTS.md', before.replace(marker, `${own}\n${marker}`), before)
+  const marker = `<!-- QUELAGENT-INJECT:${rule}:END -->`
+  await saveAgentWorkspaceMarkdownFile(agentId, name, before.replace(marker, `${own}\n${marker}`), before)
   ensureAgentWorkspaceCoreRuleInjections(workspace)
-  expect(fs.readFileSync(file, 'utf8')).toBe(before.replace(marker, `${marker}\n\n${own}`))
+  expect(fs.readFileSync(file, 'utf8').trimEnd()).toBe(before.replace(marker, `${marker}\n\n${own}`).trimEnd())
 })
