@@ -203,9 +203,10 @@ const LOADERS = [
   String.raw`url["']?\s*[:=]\s*`,
   String.raw`\blocation(?:\.href)?\s*=\s*|\b(?:location\.(?:assign|replace)|window\.open)\(\s*|<a\s+href=`,
 ]
-const LOADED = new RegExp(String.raw`(?<=${LOADERS.join('|')})(["'\x60])([^"'\x60\n]+)\1`, 'gi')
+// Looking back from each sign, and not from quotes alone, would take minutes where a program has long runs of blanks.
+const LOADED = new RegExp(String.raw`(?=["'\x60])(?<=${LOADERS.join('|')})(["'\x60])([^"'\x60\n]+)\1`, 'gi')
 /** `onclick="location.href = 'a.html'"` */
-const HANDLER = /(?<=\son[a-z]{3,20}\s*=\s*)(?:"[^"]*"|'[^']*')/gi
+const HANDLER = /(?=["'])(?<=\son[a-z]{3,20}\s{0,9}=\s{0,9})(?:"[^"]*"|'[^']*')/gi
 
 async function inlineLink(tag: string, folder: string, work: Work): Promise<string | undefined> {
   const href = findAttribute(tag, 'href')
