@@ -373,9 +373,14 @@ describe('what the agent gets for a question', () => {
     const book = XLSX.utils.book_new()
     for (let month = 1; month <= 12; month++) {
       const days = [...Array(31).keys()].map((day) => [`${month}月${day + 1}日`, 12_345.12 + day, 1212.5, '天猫旗舰店'])
-      XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['日期', '合计', '退款', '渠道'], ...days]), nameOf(month))
+      XLSX.utils.book_append_sheet(
+        book,
+        XLSX.utils.aoa_to_sheet([['日期', '合计', '退款', '渠道'], ...days]),
+        nameOf(month),
+      )
     }
-    const { sections } = (await parse('日报.xlsx', XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer)).data!
+    const { sections } = (await parse('日报.xlsx', XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer))
+      .data!
     const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, question, 900)
     expect(chosen.map(({ label }) => label.split(' ')[1])).toEqual([sheet])
   })

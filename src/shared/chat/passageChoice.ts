@@ -172,12 +172,10 @@ export function selectRelevantChunks(
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
-  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
-    (score, position) => {
-      const chunk = documentChunks[position]!
-      return score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + countSheetNames(chunk.label, query))
-    },
-  )
+  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
+    const chunk = documentChunks[position]!
+    return score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + countSheetNames(chunk.label, query))
+  })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
