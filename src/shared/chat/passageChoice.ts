@@ -143,7 +143,7 @@ function countSheetNames(label: string, question: string): number {
   const numbered = name.match(NUMBERED_WORD)
   const asked = question.replace(/\s/g, '')
   if (!numbered) return Number(/^\D./.test(name) && asked.includes(name))
-  const askedNumbers = asked.match(NUMBERED_WORD) ?? []
+  const askedNumbers: readonly string[] = asked.match(NUMBERED_WORD) ?? []
   return numbered.filter((word) => askedNumbers.includes(word)).length
 }
 
