@@ -18,7 +18,8 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
 
-const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
+/** Words that stand over the line. */
+export const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
 /** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */
 const AROUND = [
   [8, 8],
