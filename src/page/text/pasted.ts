@@ -1,5 +1,6 @@
 /** What a paste brings besides its text. */
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { listen } from '../look/listen.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -71,6 +72,18 @@ export function readPastedWords(clipboard: DataTransfer): string {
     ? ''
     : keepExponents(text, clipboard.getData('text/html'))
 }
+
+/** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */
+export const keepPastedWords = () =>
+  listen(document, 'paste', (event) => {
+    const { target, clipboardData, defaultPrevented } = event
+    const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
+    if (!isField || !clipboardData || defaultPrevented) return
+    const words = readPastedWords(clipboardData)
+    if (!words || words === clipboardData.getData('text/plain')) return
+    event.preventDefault()
+    document.execCommand('insertText', false, words)
+  })
 
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
 export const takeBroughtFiles = (add: (files: File[]) => unknown) => {
