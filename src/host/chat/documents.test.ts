@@ -365,6 +365,27 @@ describe('what the agent gets for a question', () => {
     const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })
+  it('tells of each carton in a packing list its bill of lading, under the names of its columns', async () => {
+    const cartons = [...Array(300).keys()].map((at) => [
+      at % 100 ? null : `MSKU123456${at / 100}`,
+      at % 100 ? null : `00780000${at / 100}`,
+      at % 100 ? null : 1250.5,
+      `69012340${10_000 + at}`,
+      `${800 + at}.5 KG`,
+      'N/M',
+    ])
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['装箱单'],
+      ['合同号', 'NB2026-0118', '', '', '日期', '2026/12/30'],
+      ['柜号', '提单号', '柜重', '条码', '毛重', '唛头'],
+      ...cartons,
+    ])
+    sheet['!merges'] = [3, 103, 203].flatMap((r) => [0, 1, 2].map((c) => ({ s: { r, c }, e: { r: r + 99, c } })))
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '装箱单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const { sections } = (await parse('装箱单.xlsx', file)).data!
+    expect(sections.at(-1)!.text.split('\n').at(-1)).toBe('MSKU1234562\t007800002\t\t6901234010299\t1099.5 KG\tN/M')
+    expect([...new Set(sections.slice(1).map(({ head }) => head))]).toEqual(['柜号\t提单号\t柜重\t条码\t毛重\t唛头'])
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])

@@ -13,6 +13,7 @@ import {
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -38,6 +39,7 @@ mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
 keepFocusInDialogs()
+keepScannersOffButtons()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
