@@ -88,7 +88,8 @@ export const keepPastedWords = () =>
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
 export const takeBroughtFiles = (add: (files: File[]) => unknown) => {
   const take = (event: Event, files: File[]) => {
-    if (files.length === 0) return
+    // A field in it may take them itself.
+    if (files.length === 0 || event.defaultPrevented) return
     event.preventDefault()
     add(files)
   }
