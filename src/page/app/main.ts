@@ -30,6 +30,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
+import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
@@ -45,6 +46,7 @@ keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+keepPastedWords()
 showFocusInDialogs()
 tellOfStrayFiles()
 hearLostLetters()
