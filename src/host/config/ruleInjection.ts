@@ -102,7 +102,7 @@ export function moveOutOfRuleBlocks(workspace: string, fileName: string, before:
     // Beside the changes all lines are the client's, and so are those that stood there before: a table of one's own has some that rules have, too.
     const first = written.findIndex((line, at) => line !== known[at])
     const last = written.findLastIndex((line, at) => line !== known.at(at - written.length))
-    const replaced = new Set(first < 0 ? known : known.slice(first, last + 1 - written.length || undefined))
+    const replaced = new Set(known.slice(first, last + 1 - written.length || undefined))
     const [rules, own]: [string[], string[]] = [[], []]
     let lines = rules
     for (const [at, line] of written.entries()) {
