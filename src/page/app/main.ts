@@ -28,6 +28,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
+import { dragAsCopied } from '../text/copying.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
@@ -44,6 +45,7 @@ passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
 showFocusInDialogs()
+dragAsCopied()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)

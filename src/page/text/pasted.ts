@@ -1,5 +1,6 @@
 /** What a paste brings besides its text. */
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { isLoopbackHostname } from '#shared/url.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -16,6 +17,15 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
     offered.some(({ name }) => name === NAMELESS) &&
     extractPlainTextFromRichText(clipboard?.getData('text/html')) !== ''
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
+}
+
+/** Of a picture that is dragged within the client, browsers tell the address alone, and nobody else can read one of this machine. */
+export function readOwnPicture(dragged: DataTransfer): string | undefined {
+  const { body } = new DOMParser().parseFromString(dragged.getData('text/html'), 'text/html')
+  const [picture, ...others] = body.querySelectorAll('img')
+  if (!picture || others.length > 0 || body.textContent.trim()) return undefined
+  const { protocol, hostname } = URL.parse(picture.src) ?? {}
+  return protocol === 'data:' || protocol === 'blob:' || isLoopbackHostname(hostname ?? '') ? picture.src : undefined
 }
 
 const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
