@@ -67,6 +67,26 @@ function keepExponents(text: string, html: string): string {
   return signs.join('')
 }
 
+/** LibreOffice writes every paragraph of a table as a line of its own, and nobody could tell which cells make a row. */
+function keepRows(text: string, html: string): string {
+  if (text.includes('\t') || !/<table/i.test(html)) return text
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const read = ({ textContent }: Element) => textContent.replace(/\s+/g, ' ').trim()
+  const readCell = (cell: Element) => {
+    const paragraphs = [...cell.querySelectorAll('p')]
+    return paragraphs.length > 0 ? paragraphs.map(read) : [read(cell)]
+  }
+  return [...body.querySelectorAll('table')].reduce(
+    (words, { rows }) => {
+      const cells = [...rows].map((row) => [...row.cells].map(readCell))
+      const lines = cells.flat(2).join('\n')
+      if (!lines.trim()) return words
+      return words.replace(lines, () => cells.map((row) => row.map((cell) => cell.join(' ')).join('\t')).join('\n'))
+    },
+    text.replaceAll('\r\n', '\n'),
+  )
+}
+
 /** Word writes a line break within a paragraph as a vertical tab, a Mac's programs as a separator that shows as a blank. */
 export const breakLines = (text: string): string => text.replace(/[\v\u2028\u2029]/g, '\n')
 
@@ -75,10 +95,9 @@ export function readPastedWords(clipboard: DataTransfer): string {
   const text = breakLines(clipboard.getData('text/plain'))
   const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
+  const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName)
-    ? ''
-    : keepExponents(text, clipboard.getData('text/html'))
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepExponents(keepRows(text, html), html)
 }
 
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
