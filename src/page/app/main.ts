@@ -13,6 +13,8 @@ import {
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { hearLostLetters } from '../look/lostLetters.ts'
+import { tellOfStrayFiles } from '../look/strayFiles.ts'
 import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
@@ -46,6 +48,8 @@ passEscapeOn()
 countDoublePressesOnce()
 showFocusInDialogs()
 dragAsCopied()
+tellOfStrayFiles()
+hearLostLetters()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)

@@ -99,9 +99,11 @@ function readRange(words: Element): Range | undefined {
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
 }
 
+const readText = (copied: Element): string =>
+  copied.querySelector('s, blockquote, li, [role="list"]') ? readMarkedText(copied) : getSelection()!.toString()
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
-function readText(copied: Element): string {
-  if (!copied.querySelector('s, blockquote, li, [role="list"]')) return getSelection()!.toString()
+export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   // Typed points have their marks among the words.

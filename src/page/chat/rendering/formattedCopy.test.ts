@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import MarkdownText from '../../text/MarkdownText.vue'
-import { buildFormattedCopy } from './formattedCopy.ts'
+import { buildFormattedCopy, buildTypedCopy } from './formattedCopy.ts'
 
 it('is a table for Word and Excel, in which no number changes', () => {
   const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '', '1-2', '007', '144031909110']
@@ -19,6 +19,14 @@ it('is a table for Word and Excel, in which no number changes', () => {
     template.content.querySelector('table')!.getAttribute('border'),
     template.content.querySelector('img'),
   ]).toEqual(['1', null])
+})
+
+it('reads like typed words for a customer, with addresses that can be opened', () => {
+  const letter =
+    '您的保单 **33021900001234567890**：\n\n1. 在[官网](https://ins.example.com/p?a=1&b=2#top)付款\n2. ~~¥199~~ ¥129'
+  expect(buildTypedCopy(letter).replace(/\s+/g, ' ')).toBe(
+    '您的保单 33021900001234567890： 1. 在官网 https://ins.example.com/p?a=1&b=2#top 付款 2. ~~¥199~~ ¥129',
+  )
 })
 
 it('keeps the figures of selected cells, in a table that Excel and LibreOffice can read', () => {

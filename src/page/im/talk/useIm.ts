@@ -85,12 +85,16 @@ export function useIm() {
 
   /** Whoever has scrolled up does not see what is said meanwhile. */
   const isReadingBack = ref(false)
+  /** Stands there as the first that fits the search, perhaps beside a namesake who is meant: it is read once the user turns to it. */
+  const firstFound = shallowRef<Conversation>()
   watch(
-    [shownConversation, () => shownConversation.value?.unread, isReadingBack],
+    [shownConversation, () => shownConversation.value?.unread, isReadingBack, firstFound],
     ([conversation, unread, isAbove], [before]) => {
       if (!conversation) return
       const isOpened = conversation !== before
-      if (!isAbove && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
+      if (searchKeyword.value.trim() && conversation.id !== activeConversationId.value) firstFound.value = conversation
+      const isSeen = !isAbove && firstFound.value !== conversation
+      if (isSeen && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
       if (!isOpened) return
       activeConversationId.value = conversation.id
       void history.loadFirst(conversation)
@@ -116,6 +120,7 @@ export function useIm() {
   const wantsToWrite = ref(false)
   function selectConversation(conversation: Conversation): void {
     errand.value = undefined
+    firstFound.value = undefined
     panel.close()
     activeConversationId.value = conversation.id
     wantsToWrite.value = true
@@ -192,6 +197,14 @@ export function useIm() {
     { immediate: true },
   )
 
+  // What was read on another device, only the service's own count tells.
+  watch(
+    () => user.imSingleUnreadCount,
+    (count) => {
+      if (count < (imConversationUnreadTotal.value ?? 0)) conversations.scheduleFriendListRefresh()
+    },
+  )
+
   onScopeDispose(() => {
     isGone = true
     imConversationUnreadTotal.value = undefined
@@ -210,6 +223,9 @@ export function useIm() {
     selectConversation,
     wantsToWrite,
     isReadingBack,
+    turnToConversation(): void {
+      firstFound.value = undefined
+    },
     demandCollapsed: ref(false),
     downloads: useDownloads(),
     sendAgain: unconfirmed.sendAgain,
