@@ -249,8 +249,8 @@ export const dragAsCopied = () =>
   listen(document, 'dragstart', ({ target, dataTransfer }) => {
     const place = target instanceof Element ? target : (target as Node).parentElement!
     // Pictures and links have an address, and a field knows by itself what is taken out of it.
-    const isSelection = dataTransfer?.types.includes('text/html') && !dataTransfer.types.includes('text/uri-list')
-    if (!isSelection || place.closest(WRITTEN_IN)) return
+    const hasAddress = dataTransfer?.types.includes('text/uri-list')
+    if (!dataTransfer?.types.includes('text/html') || hasAddress || place.closest(WRITTEN_IN)) return
     const clipboardData = new DataTransfer()
     const copying = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
     if (place.dispatchEvent(copying)) return

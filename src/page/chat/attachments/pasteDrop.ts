@@ -60,7 +60,7 @@ async function fetchPicture(address: string): Promise<File> {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error('图片已不存在')
   const picture = await answer.blob()
-  const name = /^http/.test(address) ? decodeLeniently(fileNameOf(new URL(address).pathname)) : NAMELESS
+  const name = address.startsWith('http') ? decodeLeniently(fileNameOf(new URL(address).pathname)) : NAMELESS
   return new File([picture], name, { type: picture.type })
 }
 
