@@ -31,6 +31,7 @@ import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
 import { dragAsCopied } from '../text/copying.ts'
+import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
@@ -46,6 +47,7 @@ keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+keepPastedWords()
 showFocusInDialogs()
 dragAsCopied()
 tellOfStrayFiles()

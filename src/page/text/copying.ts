@@ -11,7 +11,8 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
 }
 
 const AMOUNT = /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+)?\s*%?\)?$/
-const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}$/
+/** With its time, too: whoever copies orders wants them by month. */
+const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}(?: \d{1,2}:\d\d(?::\d\d)?)?$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
 const TYPED_SIGNS: Record<string, string> = {
   '−': '-',
