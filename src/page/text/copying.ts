@@ -27,15 +27,26 @@ const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, 
 const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
-/** In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside it. Currencies would get lost. */
+/** Excel reads the style, LibreOffice the attribute. */
+function addFormat(cell: Element, format: string): void {
+  const style = `mso-number-format:'${format.replace(/[^\w%]/g, '\\$&')}'`
+  cell.setAttribute('style', [cell.getAttribute('style'), style].filter(Boolean).join(';'))
+  cell.setAttribute('sdnum', `1033;0;${format}`)
+}
+
+/**
+ * In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside
+ * it. Of clause 12.10 every program makes 12.1, which is another one, unless it has a format. Currencies would get lost.
+ */
 function addValue(cell: Element, words: string): void {
-  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
-  if (!sign.includes('(') && !percent) return
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
+  const isBracketed = sign.includes('(')
+  if (!isBracketed && !percent && !part.endsWith('0')) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  const format = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
+  const format = `${whole.includes(',') ? '#,##0' : '0'}${part.replace(/\d/g, '0')}${percent}`
   // Writer writes the value out anew.
-  cell.setAttribute('sdnum', `1033;0;${sign.includes('(') ? `${format};(${format})` : format}`)
+  addFormat(cell, isBracketed ? `${format};(${format})` : format)
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
@@ -52,11 +63,8 @@ export function prepareTables(content: ParentNode): void {
       cell.innerHTML = typeSigns(cell.innerHTML)
       addValue(cell, typeSigns(words))
     }
-    // They would make a day of "1-2", and cut the last figures of an invoice's number. Excel reads the style, LibreOffice the attribute.
-    else if (words && !DAY.test(words)) {
-      cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
-      cell.setAttribute('sdnum', '1033;0;@')
-    }
+    // They would make a day of "1-2", and cut the last figures of an invoice's number.
+    else if (words && !DAY.test(words)) addFormat(cell, '@')
   }
 }
 

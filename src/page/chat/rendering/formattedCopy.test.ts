@@ -5,7 +5,7 @@ import MarkdownText from '../../text/MarkdownText.vue'
 import { buildFormattedCopy } from './formattedCopy.ts'
 
 it('is a table for Word and Excel, in which no number changes', () => {
-  const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '', '1-2', '007', '144031909110']
+  const cells = ['¥1,234.50', '1,200', '2026-03-05', '', '12.10', '1-2', '007', '144031909110']
   const html = buildFormattedCopy(
     `**账**\n\n|${cells.join('|')}|\n|${'---|'.repeat(cells.length)}\n|${cells.join('|')}|\n\n![图](createContent/a.png)`,
   )
@@ -14,7 +14,7 @@ it('is a table for Word and Excel, in which no number changes', () => {
   for (const kind of ['th', 'td'])
     expect(
       [...template.content.querySelectorAll(kind)].map((cell) => [cell.textContent, cell.hasAttribute('style')]),
-    ).toEqual(cells.map((cell, index) => [cell, index > 4]))
+    ).toEqual(cells.map((cell, index) => [cell, index > 3]))
   expect([
     template.content.querySelector('table')!.getAttribute('border'),
     template.content.querySelector('img'),
@@ -52,7 +52,8 @@ it.each([
   ['(1,200.50)', '-1200.5', '1033;0;#,##0.00;(#,##0.00)'],
   ['（7%）', '-0.07', '1033;0;0%;(0%)'],
   ['**5.25 %**', '0.0525', '1033;0;0.00%'],
-  ['-1,200.50', null, null],
+  ['12.10', '12.1', '1033;0;0.00'],
+  ['-1,200.5', null, null],
   ['(¥800.00)', null, null],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
   const template = document.createElement('template')
