@@ -131,11 +131,19 @@ it('a turn with its documents, read in another browser', async () => {
     await page.emulateMedia({ media: null })
     // A clause that is copied out of an open draft looks like the contract that it gets into.
     await files.getByText('合同').click()
-    const draft = page.frameLocator('[title="文档预览"]').getByText(clause)
-    await draft.click()
-    await draft.selectText()
+    // Its frame runs no scripts, not even a test's.
+    const selectDraft = () => {
+      const { contentWindow, contentDocument } = document.querySelector<HTMLIFrameElement>('[title="文档预览"]')!
+      contentWindow!.focus()
+      contentDocument!.getSelection()!.selectAllChildren(contentDocument!.body)
+      return contentDocument!.body.textContent
+    }
+    await page.locator('[title="文档预览"]').waitFor()
+    await expect.poll(() => page.evaluate(selectDraft)).toBe(clause)
     await page.keyboard.press('Control+c')
     await expect.poll(() => page.evaluate(readClipboard)).toBe(clause)
+    // Only who has the focus may ask for more than words.
+    await composer.click()
     expect(await page.evaluate(async () => (await navigator.clipboard.read())[0]!.types)).toEqual(['text/plain'])
     await files.getByText('site').click()
     await shareFile('index')
