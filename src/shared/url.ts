@@ -16,6 +16,16 @@ export function parseUrl(text: string, base?: string): ParsedUrl | null {
   return URL.parse(text, base)
 }
 
+/** A stray "%" belongs to the name, whatever else is encoded: "桌卡 100%.png". */
+export const decodeLeniently = (text: string): string =>
+  text.replace(/(?:%[\da-f]{2})+/gi, (signs) => {
+    try {
+      return decodeURIComponent(signs)
+    } catch {
+      return signs
+    }
+  })
+
 const WEB_ADDRESS = /^https?:\/\//i
 
 export function isWebAddress(text: string): boolean {

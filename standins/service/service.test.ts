@@ -566,6 +566,18 @@ describe('every other area', () => {
     expect((await as(developer.token, 'respond')).code).toBe(200)
     expect(await as(developer.token, 'select-winner', { winnerUserId: developer.userId })).toMatchObject({ code: 403 })
     expect((await as(publisher, 'select-winner', { winnerUserId: developer.userId })).code).toBe(200)
+    // What is made for it is on the market for its publisher alone.
+    const made = {
+      agentName: '做表员',
+      visibility: 'SPECIFIC_REQUIREMENT',
+      relatedDemandId: demandId,
+      packageUrl: `${ready.storage}/table-package-1a.zip`,
+    }
+    await ask('POST /agent-market/publish', made, { satoken: developer.token })
+    await control('POST /audit', { approved: true })
+    const finds = async (who: string) =>
+      (await ask('GET /agent-market/list?keyword=做表员', undefined, { satoken: who })).data.total
+    expect([await finds(publisher), await finds(developer.token)]).toEqual([1, 0])
     expect((await as(developer.token, 'submit-acceptance')).code).toBe(200)
     expect((await as(publisher, 'audit-acceptance', { auditStatus: 1 })).code).toBe(200)
     expect(await as(publisher, 'audit-acceptance', { auditStatus: 1 })).toMatchObject({ code: 409 })

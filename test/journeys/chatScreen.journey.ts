@@ -101,6 +101,10 @@ it('each agent keeps its draft and its conversation while another one answers', 
   await expect.poll(() => isWriting(page)).toBe(true)
   await agents.getByRole('button', { name: '小文' }).click()
   await expect.poll(() => composerOf(page).innerText()).toContain('草稿')
+  // A scanner goes on while its user looks at the replies.
+  await page.getByRole('region', { name: '聊天记录' }).focus()
+  await page.keyboard.type('6901234000016')
+  await expect.poll(() => composerOf(page).innerText()).toContain('6901234000016')
 
   // A document opens beside the conversation, and goes with its agent.
   fs.mkdirSync(`${workspace}/createContent`, { recursive: true })

@@ -1,11 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { isClutterName } from '../core/copyTree.ts'
 import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
-import { cleanFileName, decodeIfPossible, readDownloadAddress } from '../core/fileNames.ts'
+import { cleanFileName, readDownloadAddress } from '../core/fileNames.ts'
 import { machine, pathRulesOf } from '../core/machine.ts'
 import { isInside } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
@@ -152,7 +153,7 @@ const DEFAULT_EXTENSIONS: Readonly<Record<string, string>> = { IMAGE_TASK: '.png
 function resolveAgentCloudResourceFileName(address: URL, taskType: unknown, taskId: unknown): string {
   const type = textOf(taskType).toUpperCase()
   const extension = Object.hasOwn(DEFAULT_EXTENSIONS, type) ? DEFAULT_EXTENSIONS[type]! : ''
-  const name = cleanFileName(decodeIfPossible(address.pathname.split('/').findLast((part) => part !== '') ?? ''), '')
+  const name = cleanFileName(decodeLeniently(address.pathname.split('/').findLast((part) => part !== '') ?? ''), '')
   if (name !== '') return path.extname(name) === '' ? name + extension : name
   return `cloud-${cleanFileName(textOf(taskId), '') || `resource-${machine().now()}`}${extension}`
 }

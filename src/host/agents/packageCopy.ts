@@ -16,11 +16,15 @@ const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
       ?.toLowerCase() ?? '',
   )
 
-/** Copies a workspace as it may travel: without its user's work, without histories, and without the account's key. */
+/** The gateway notes by itself, day by day, what was talked about: customers, prices, numbers. What its maker wrote down to be known is kept. */
+const DIARY = /^memory\/\d{4}-\d\d-\d\d[^/]*$/i
+
+/** Copies a workspace as it may travel: without its user's work, without histories and diaries, and without the account's key. */
 export async function copyAgentWorkspaceForPackage(workspace: string, targetDir: string): Promise<CopyFailure[]> {
   const failures = await copyTree(workspace, targetDir, {
     keep: (relativePath) =>
       !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) &&
+      !DIARY.test(relativePath) &&
       !isAgentPackageExcludedWorkspacePath(relativePath),
   })
   // An agent is packed without files that nobody can read, but not without those that found no room.

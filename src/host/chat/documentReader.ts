@@ -15,9 +15,10 @@ import {
   WORKSHEET_COLUMNS,
   WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import type { DocumentJob, Worksheet } from './documentText.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
+import type { PdfTextItem } from './pdfGaps.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -44,12 +45,15 @@ const HIDDEN_SHEET = '（隐藏）'
 /** Whole sentences would come again and again. */
 const MOST_MERGED_TEXT = 40
 
+/** Words, and the numbers of papers, goods and days: "0078000001", "8471.30.00.00", "2026/12/30". */
+const NAMES_SOMETHING = /\p{L}|^0\d|^\d{8,}$|\d[-./]\d+[-./]\d/u
+
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
   for (const { s, e } of merges) {
     const column = s.c - start.c
     const text = rows[s.r - start.r]?.[column]
-    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !/\p{L}/u.test(text)) continue
+    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !NAMES_SOMETHING.test(text)) continue
     for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) row[column] = text
   }

@@ -5,6 +5,7 @@ import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
+import { fillGaps, type PdfTextItem } from './pdfGaps.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
@@ -55,39 +56,6 @@ const SUPPLEMENT =
   '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
 const readLookalike = (sign: string) =>
   LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
-
-export type PdfTextItem = {
-  str?: string
-  hasEOL?: boolean
-  /** Its first two numbers tell where its line leads, the last two where it begins. */
-  transform?: readonly number[]
-  width?: number
-}
-
-const isAt = (one: number | undefined, other: number | undefined) => Math.abs(one! - other!) < 0.5
-
-/**
- * A sign that a font lacks is drawn by some programs behind its whole line, with another font: "陈 与我同事" and then "𬀩". It
- * goes back into the gap that was left for it.
- */
-function fillGaps(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
-  const filled = [...items]
-  let gapsOfLine: number[] = []
-  for (const [index, item] of items.entries()) {
-    const isLeftFor = (gap: number) => {
-      const { transform, width } = items[gap]!
-      return [4, 5].every((at) => isAt(transform?.[at], item.transform?.[at])) && isAt(width, item.width)
-    }
-    const gap = item.str?.trim() ? gapsOfLine.find(isLeftFor) : undefined
-    if (gap !== undefined) {
-      filled[gap] = { ...items[gap], str: item.str! }
-      filled[index] = { ...item, str: '' }
-    }
-    if (item.str === ' ') gapsOfLine.push(index)
-    if (item.hasEOL) gapsOfLine = []
-  }
-  return filled
-}
 
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
 export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {

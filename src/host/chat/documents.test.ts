@@ -365,6 +365,27 @@ describe('what the agent gets for a question', () => {
     const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })
+  it('tells of each carton in a packing list its bill of lading, under the names of its columns', async () => {
+    const cartons = [...Array(300).keys()].map((at) => [
+      at % 100 ? null : `MSKU123456${at / 100}`,
+      at % 100 ? null : `00780000${at / 100}`,
+      at % 100 ? null : 1250.5,
+      `69012340${10_000 + at}`,
+      `${800 + at}.5 KG`,
+      'N/M',
+    ])
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['装箱单'],
+      ['合同号', 'NB2026-0118', '', '', '日期', '2026/12/30'],
+      ['柜号', '提单号', '柜重', '条码', '毛重', '唛头'],
+      ...cartons,
+    ])
+    sheet['!merges'] = [3, 103, 203].flatMap((r) => [0, 1, 2].map((c) => ({ s: { r, c }, e: { r: r + 99, c } })))
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '装箱单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const { sections } = (await parse('装箱单.xlsx', file)).data!
+    expect(sections.at(-1)!.text.split('\n').at(-1)).toBe('MSKU1234562\t007800002\t\t6901234010299\t1099.5 KG\tN/M')
+    expect([...new Set(sections.slice(1).map(({ head }) => head))]).toEqual(['柜号\t提单号\t柜重\t条码\t毛重\t唛头'])
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
@@ -595,10 +616,21 @@ describe('PDF files', () => {
     ])
     expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
   })
-  it('keep a rare name whole whose second sign another font drew behind the line', () => {
-    const put = (str: string, x: number, width: number) => ({ str, width, transform: [12, 0, 0, 12, x, 771.2] })
-    const line = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), put('𬀩', 68.8, 12)]
-    expect(normalizePdfTextItems(line)).toBe('陈𬀩与我同事')
+  it('keep signs in their words that another font drew behind the line', () => {
+    const put = (str: string, x: number, width: number, fontName = 'Song') => {
+      return { str, width, transform: [12, 0, 0, 12, x, 771.2], fontName }
+    }
+    const drawLater = (str: string, x: number, width: number) => put(str, x, width, 'other')
+    const name = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), drawLater('𬀩', 68.8, 12)]
+    expect(normalizePdfTextItems(name)).toBe('陈𬀩与我同事')
+    // Narrow gaps are blanks within a piece, or hold the blank that follows.
+    const beam = [put('l', 56.8, 3.3), put(' ', 60.1, 7.8), put('= 16 m', 67.9, 34), drawLater('₀', 60.1, 4.8)]
+    expect(normalizePdfTextItems(beam)).toBe('l₀ = 16 m')
+    const inertia = [put('EI ≤ 1.92×10 mm', 56.8, 86), drawLater('⁹', 117.5, 3.6), drawLater(' ', 121.1, 21.7)]
+    expect(normalizePdfTextItems([...inertia, drawLater('⁴', 142.8, 3.6)])).toBe('EI ≤ 1.92×10⁹ mm⁴')
+    expect(normalizePdfTextItems([put('x y z', 56.8, 31.3), drawLater('₁ ₁', 62.8, 15.6)])).toBe('x₁ y₁ z')
+    const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
+    expect(normalizePdfTextItems(accent)).toBe('le caf´e')
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(

@@ -1,5 +1,5 @@
 import { raiseSigns } from '#shared/raisedSigns.ts'
-import type { PdfTextItem } from './documentText.ts'
+import type { PdfTextItem } from './pdfGaps.ts'
 
 /** Parts of the size of the words before it: an exponent is smaller, stands higher, and right behind them. */
 const LARGEST = 0.9

@@ -1,4 +1,4 @@
-import type { PdfTextItem } from './documentText.ts'
+import type { PdfTextItem } from './pdfGaps.ts'
 
 /** What people filled into a PDF lies over its pages, and is no part of their text. */
 

@@ -69,10 +69,13 @@ it('waits for a file that a scanner holds, where Windows refuses to copy it', as
   expect([failures, listFiles(inHome('target'))]).toEqual([[], ['a']])
 })
 
-it("lets an agent travel without its user's work and without the account's key", async () => {
+it("lets an agent travel without its user's work, without notes of their talks, and without the account's key", async () => {
   const source = write({
     'CreateContent/report.md': 'x',
     'docs/createContent/a.md': 'a',
+    'memory/2026-12-31.md': '王总 13812345678，底价 98000',
+    'memory/2026-12-31-1805.md': '王总',
+    'memory/报价规则.md': '大小写要一致',
     '.git': 'gitdir: x',
     'skills/s/env.json':
       '\uFEFF{"API_KEY":"secret","list":[{"name":"API_KEY","value":"secret"},{"key":"OTHER","name":"API_KEY","value":"secret"}],"other":"kept"}',
@@ -84,6 +87,7 @@ it("lets an agent travel without its user's work and without the account's key",
   expect(listFiles(inHome('package'))).toEqual([
     'ENV.JSON',
     'docs/createContent/a.md',
+    'memory/报价规则.md',
     'skills/s/.env',
     'skills/s/env.json',
   ])

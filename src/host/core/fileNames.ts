@@ -1,16 +1,8 @@
 import path from 'node:path'
+import { decodeLeniently } from '#shared/url.ts'
 import { isWindows } from './machine.ts'
 
 /** Names and addresses of files that somebody else chose. */
-
-/** A stray "%" belongs to the name. */
-export function decodeIfPossible(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
 
 /** The address of a download; a sentence for the user when it is none. */
 export function readDownloadAddress(address: string): URL {
@@ -23,7 +15,7 @@ export function readDownloadAddress(address: string): URL {
 
 /** The last name in an address's path; empty without one. */
 export const lastNameOf = ({ pathname }: URL): string =>
-  decodeIfPossible(pathname)
+  decodeLeniently(pathname)
     .split('/')
     .findLast((name) => name !== '')
     ?.trim() ?? ''

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { decodeLeniently } from '#shared/url.ts'
 import { decodeWebText } from '../core/encodings.ts'
-import { decodeIfPossible } from '../core/fileNames.ts'
 import { isWindows } from '../core/machine.ts'
 import { expandUserHomePath, isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
@@ -45,13 +45,13 @@ function readLocalReference(reference: string): string {
   if (/^file:/i.test(text)) {
     const url = URL.parse(text)
     return url && (url.hostname === '' || url.hostname === 'localhost')
-      ? decodeIfPossible(url.pathname).replace(/^\/(?=[a-z]:)/i, '')
+      ? decodeLeniently(url.pathname).replace(/^\/(?=[a-z]:)/i, '')
       : ''
   }
   if (/^~[\\/]/.test(text) || (isWindows() && /^[a-z]:[\\/]/i.test(text))) return expandUserHomePath(text)
   return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2}|[#?])|\{\{|\$\{/i.test(text)
     ? ''
-    : decodeIfPossible(text.replace(/[#?].*$/s, ''))
+    : decodeLeniently(text.replace(/[#?].*$/s, ''))
 }
 
 function findFile(folder: string, reference: string, { root }: Work): string {

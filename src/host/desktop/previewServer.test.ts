@@ -53,8 +53,8 @@ it('shows a document with what lies beside it, and nothing else', async () => {
   expect(await Promise.all(forbidden.map((name) => statusOf(new URL(name, url))))).toEqual(forbidden.map(() => 403))
   expect(await statusOf(new URL('missing.css', url))).toBe(404)
   expect(await statusOf(url, { method: 'POST' })).toBe(405)
-  write('site 1/100%.csv', 'all')
-  expect(await statusOf(`${url.href.replace(/report.*/, '')}100%.csv`)).toBe(200)
+  write('site 1/桌卡 100%.csv', 'all')
+  expect(await statusOf(`${url.href.replace(/report.*/, '')}桌卡 100%.csv`)).toBe(200)
 })
 
 it('shows a page in an encoding of its own, with its program', async () => {

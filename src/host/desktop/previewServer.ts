@@ -6,11 +6,11 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { decodeWebText } from '../core/encodings.ts'
-import { decodeIfPossible } from '../core/fileNames.ts'
 import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
@@ -102,7 +102,7 @@ function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder,
   const requested = url
     .replace(/[?#].*$/s, '')
     .split('/')
-    .map(decodeIfPossible)
+    .map(decodeLeniently)
     .join('/')
     .replace(/^\/+/, '')
   const file = resolvePreviewHttpFilePath(requested, root)

@@ -6,10 +6,10 @@ import type { desktopChannels, SharedDocument, ShareUploadRequest } from '#bridg
 import type { Handlers } from '#bridge/table.ts'
 import { sanitizeUploadStem } from '#shared/objectKey.ts'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { answer } from '../core/answer.ts'
 import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
-import { decodeIfPossible } from '../core/fileNames.ts'
 import { machine } from '../core/machine.ts'
 import { createUploadObjectId, uploadLocalFileToOss } from '../core/objectStorage.ts'
 import { inlineLocalHtmlDocument, type Site } from './htmlInline.ts'
@@ -73,7 +73,7 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   const site: Site = {
     root: path.dirname(file),
     miss: (reference) => {
-      missing.add(decodeIfPossible(reference))
+      missing.add(decodeLeniently(reference))
     },
     addressOf(named) {
       const part = fs.realpathSync(named)

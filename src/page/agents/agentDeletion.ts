@@ -1,6 +1,7 @@
 /** An agent is gone from the screen at once, and comes back when it could not be deleted. */
 import { computed, shallowReactive } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
+import { readNumber } from '#shared/values.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { listTasksSoon } from '../gateway/tasksSoon.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
@@ -44,6 +45,16 @@ export async function describeWhatGoes(agentId: string): Promise<string> {
   return `你们的聊天记录${files}也会一起删除，需要的请先另存。${tasks}`
 }
 
+const REFUND_MS = 24 * 3_600_000
+/** Whoever deletes what they have bought may think that it is given back. */
+function describeRefund({ marketState }: Partial<AgentRecord>): string {
+  const { source, price, installedAt } = marketState ?? {}
+  const isBought = source === 'official-market' && readNumber(price) > 0
+  return isBought && Date.now() - readNumber(installedAt) < REFUND_MS
+    ? '删除不会退款：购买后 24 小时内，可以在市场的“购买记录”里解雇它，费用会退回。'
+    : ''
+}
+
 export interface AgentDeletionNeeds {
   agent: Pick<ActiveAgent, 'activeAgentId' | 'switchTo' | 'setAgentTab'>
   agentList: AgentList
@@ -64,11 +75,11 @@ export function useAgentDeletion(
   async function deleteAgent(chosen: AgentRecord | string): Promise<void> {
     const agentId = (typeof chosen === 'string' ? chosen : chosen.id).trim()
     if (!agentId || deleting.has(agentId)) return
-    const name =
-      resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
+    const record = typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen
+    const name = resolveAgentName(record) || agentId
     const isSure = await askToConfirm({
       title: '删除智能体',
-      text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeWhatGoes(agentId)}`,
+      text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeWhatGoes(agentId)}${describeRefund(record ?? {})}`,
       confirmText: '确认删除',
       danger: true,
       insists: true,

@@ -13,6 +13,9 @@ import {
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { hearLostLetters } from '../look/lostLetters.ts'
+import { tellOfStrayFiles } from '../look/strayFiles.ts'
+import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -37,11 +40,14 @@ mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
 keepFocusInDialogs()
+keepScannersOffButtons()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
 showFocusInDialogs()
+tellOfStrayFiles()
+hearLostLetters()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)

@@ -60,6 +60,14 @@ export function resolveApplicationEntitlementLabel(
   return isPaidApplication(application) ? '尚未开通' : '免费使用'
 }
 
+/** Elsewhere "取消订阅" only stops the next payment. Here every payment is made by hand, and what ends is the time that is paid for. */
+export function warnOfPaidTime({ grantType, expireAt }: ApplicationRecord): string {
+  const isLeft = readText(grantType).toUpperCase() === 'PAID' && resolveDateTimestamp(expireAt) > Date.now()
+  return isLeft
+    ? `你已付费到 ${formatApplicationExpireAt(expireAt)}，到期不会自动扣费；现在取消，剩下的时间就不能用了。`
+    : ''
+}
+
 /** The same in a row of a list. */
 export function formatSubscription(application: ApplicationRecord): string {
   const [end, grant] = [

@@ -84,3 +84,21 @@ test('the host hears of a change once, and again only when it could not write it
   for (let time = 0; time < 4; time += 1) await keep()
   expect(pageMemoryKeep).toHaveBeenCalledTimes(2)
 })
+
+test('with an agent goes what other people on this machine had left for it, and nothing else', async () => {
+  const onDisk: Record<string, string> = {}
+  vi.stubGlobal('launcher', {
+    pageMemoryKeep: async ({ name, text }: { name: string; text: string }) => {
+      onDisk[name] = text
+      return { success: true }
+    },
+  })
+  const colleague = createPageMemory('quelvar:drafts:8')
+  colleague.keep('hiring', 'Call Wang Wei')
+  colleague.keep('payroll', 'Wang Wei: (123.50)')
+  createPageMemory('quelvar:openOrders:8').keep('hiring', 'paid')
+  createPageMemory('quelvar:drafts:7').forget('hiring')
+
+  const read = (key: string) => Object.keys(JSON.parse(onDisk[key]!)).filter(Boolean)
+  expect([read('quelvar:drafts:8'), read('quelvar:openOrders:8')]).toEqual([['payroll'], ['hiring']])
+})

@@ -62,6 +62,12 @@ export async function recallPageMemory(): Promise<void> {
 const readEntries = (text: string): ReadonlyMap<string, string> =>
   new Map(Object.entries(parse(text)).map(([name, value]) => [name, JSON.stringify(value)]))
 
+/** `quelvar:drafts:7`: the same memory of whoever else signs in on this machine has another number. */
+const listOfAllAccounts = (key: string) =>
+  [...new Set([...Object.keys(globalThis.localStorage ?? {}), ...withoutRoom.keys()])].filter((each) =>
+    each.startsWith(key.slice(0, key.lastIndexOf(':') + 1)),
+  )
+
 export function createPageMemory(key: string) {
   const left = parse(textOf(key))
   let latest = { text: '', entries: readEntries('') }
@@ -95,6 +101,11 @@ export function createPageMemory(key: string) {
       const value = left[name]
       delete left[name]
       return value
+    },
+    /** Agents belong to the machine: with one that is deleted goes what anybody here had for it. */
+    forget(name: string): void {
+      delete left[name]
+      for (const each of listOfAllAccounts(key)) void createPageMemory(each).keep(name, undefined)
     },
   }
 }

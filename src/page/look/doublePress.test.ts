@@ -57,6 +57,16 @@ it('counts once what the first press has changed: 发送 that became 停止, an 
   expect(tick.checked).toBe(true)
 })
 
+it('chooses one hour: the next one moves under the pointer', () => {
+  const [eight, ten] = draw(
+    '<div class="el-popper"><p class="el-time-spinner__item">08</p><p class="el-time-spinner__item">10</p></div>',
+  )
+  const heard = listenTo(ten!)
+  press(eight!, 0)
+  press(ten!, 200)
+  expect(heard).not.toHaveBeenCalled()
+})
+
 it('hears every press on what stays what it is, and on what is meant to be pressed quickly', () => {
   const [next, play, word] = draw('<button>下一页</button><div data-quick><button>播放</button></div><p>会议纪要</p>')
   const turned = listenTo(next!)

@@ -12,8 +12,12 @@ const SAME_PLACE_PX = 8
 
 const CONTROLS =
   'a, button, input, textarea, select, label, summary, [contenteditable="true"], .el-select, .el-switch, [role="button"], [role="option"], [role^="menuitem"], [role="tab"]'
-/** What has no control under the pointer belongs to the picture, dialog or menu that lies on top there. */
-const LAYERS = '.el-overlay, .el-popper, .el-image-viewer__wrapper, [role="dialog"], body'
+/**
+ * What has no control under the pointer belongs to the picture, dialog or menu that lies on top there. Days, months and
+ * hours are no controls, but each is a choice of its own, and the chosen one makes room for another.
+ */
+const LAYERS =
+  '.el-picker-panel td, .el-time-spinner__item, .el-overlay, .el-popper, .el-image-viewer__wrapper, [role="dialog"], body'
 const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
 
 type Press = { control: Element | null; state: string; at: number; x: number; y: number }

@@ -1,4 +1,5 @@
 /** Files that a creator shows with an agent. */
+import { decodeLeniently } from '#shared/url.ts'
 import { isRecord, readFirstText, readList, readNumber } from '#shared/values.ts'
 
 export interface MarketAttachment {
@@ -21,14 +22,8 @@ function readFiles(value: unknown): unknown[] {
 }
 
 /** The last part of the address as people would write it. */
-export function resolveFileNameFromUrl(address: string): string {
-  const last = (URL.parse(address)?.pathname ?? address).split('/').at(-1)!
-  try {
-    return decodeURIComponent(last)
-  } catch {
-    return last
-  }
-}
+export const resolveFileNameFromUrl = (address: string): string =>
+  decodeLeniently((URL.parse(address)?.pathname ?? address).split('/').at(-1)!)
 
 export function normalizeMarketAttachments(value: unknown): MarketAttachment[] {
   return readFiles(value)

@@ -28,25 +28,25 @@ const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
 /** Excel reads the style, LibreOffice the attribute. */
-function addFormat(cell: Element, format: string): void {
-  const style = `mso-number-format:'${format.replace(/[^\w%]/g, '\\$&')}'`
-  cell.setAttribute('style', [cell.getAttribute('style'), style].filter(Boolean).join(';'))
+function setFormat(cell: Element, format: string, excel = format): void {
+  if (excel)
+    cell.setAttribute('style', [cell.getAttribute('style'), `mso-number-format:'${excel}'`].filter(Boolean).join(';'))
   cell.setAttribute('sdnum', `1033;0;${format}`)
 }
 
 /**
  * In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside
- * it. Of clause 12.10 every program makes 12.1, which is another one, unless it has a format. Currencies would get lost.
+ * it. Currencies would get lost. Of "8471.30" both programs drop the last figure, and customs know no 8471.3.
  */
 function addValue(cell: Element, words: string): void {
-  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
-  const isBracketed = sign.includes('(')
-  if (!isBracketed && !percent && !part.endsWith('0')) return
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
+  if (!sign.includes('(') && !percent && !/^\.\d0$/.test(part)) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  const format = `${whole.includes(',') ? '#,##0' : '0'}${part.replace(/\d/g, '0')}${percent}`
-  // Writer writes the value out anew.
-  addFormat(cell, isBracketed ? `${format};(${format})` : format)
+  const figure = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
+  const format = sign.includes('(') ? `${figure};(${figure})` : figure
+  // Writer writes the value out anew. Excel knows all others by their signs.
+  setFormat(cell, format, format === '0.00' ? String.raw`0\.00` : '')
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
@@ -64,7 +64,7 @@ export function prepareTables(content: ParentNode): void {
       addValue(cell, typeSigns(words))
     }
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
-    else if (words && !DAY.test(words)) addFormat(cell, '@')
+    else if (words && !DAY.test(words)) setFormat(cell, '@', String.raw`\@`)
   }
 }
 
@@ -101,16 +101,20 @@ function readRange(words: Element): Range | undefined {
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
 }
 
+const readText = (copied: Element): string =>
+  copied.querySelector('s, blockquote, li, [role="list"]')
+    ? readMarkedText(copied)
+    : copied.ownerDocument.getSelection()!.toString()
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
-function readText(copied: Element): string {
-  const page = copied.ownerDocument
-  if (!copied.querySelector('s, blockquote, li, [role="list"]')) return page.getSelection()!.toString()
+export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   // Typed points have their marks among the words.
   const points = [...marked.querySelectorAll('ul:not([style]) > li')]
   if (points.length > 1) for (const point of points) (point.querySelector(':scope > p') ?? point).prepend('- ')
   // Where lines end is known of what stands in the page alone.
+  const page = copied.ownerDocument.defaultView ? copied.ownerDocument : document
   page.body.append(marked)
   for (const quotation of [...marked.querySelectorAll('blockquote')].toReversed()) {
     // Nobody needs to know of a text that is quoted as a whole.

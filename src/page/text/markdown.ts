@@ -2,6 +2,7 @@ import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useFences } from './fences.ts'
@@ -9,11 +10,7 @@ import { useFormulas } from './formulas.ts'
 import { INDENT, useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
-import {
-  convertStandaloneImageUrlsToMarkdown,
-  decodeLeniently,
-  isRenderableMarkdownImageSrc,
-} from './markdownImages.ts'
+import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
 import { useMails } from './mails.ts'
 import { useMarks } from './markPairs.ts'
 import { useTextLinks } from './textLinks.ts'

@@ -1,17 +1,10 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+import { decodeLeniently } from '#shared/url.ts'
 import { cutLinkEnd, hasImageUrlPath } from '#shared/chat/fileTypes.ts'
 import { createCodeReader } from '#shared/chat/codeBlocks.ts'
 import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
-
-export function decodeLeniently(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
 
 function hasImageExtension(address: string): boolean {
   const path = URL.parse(address.startsWith('//') ? `https:${address}` : address)?.pathname ?? address

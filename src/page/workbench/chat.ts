@@ -65,6 +65,7 @@ export function lendChat({
       attachments.setChatAttachments(items, { agentId })
     },
     forgetReferences: (agentId) => references.forgetChatReferences(agentId),
+    forgetDrafts: (agentId) => keptDrafts.forget(agentId),
   }
   const keptDrafts = keepDrafts(resolveAccountId(useUserStore()), composer)
   const draft = draftSlice.lend(

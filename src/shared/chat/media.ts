@@ -1,4 +1,4 @@
-import { isLoopbackHostname, normalizePublicHttpsUrl, parseUrl } from '../url.ts'
+import { decodeLeniently, isLoopbackHostname, normalizePublicHttpsUrl, parseUrl } from '../url.ts'
 import { isRecord, readFirstText, readList, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import { createCodeReader } from './codeBlocks.ts'
@@ -78,15 +78,7 @@ export function isLocalAssistantImageReference(text: string, side: ReaderSide = 
   if (!isLocalAssistantMediaReference(text, side)) return false
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
   const path = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)?.pathname ?? candidate
-  return hasImageUrlPath(cutLinkEnd(decodePath(path)))
-}
-
-function decodePath(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
+  return hasImageUrlPath(cutLinkEnd(decodeLeniently(path)))
 }
 
 function buildAssistantMediaExternalImageEntry(token: string, side: ReaderSide = 'page'): ExternalImage | undefined {

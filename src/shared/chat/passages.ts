@@ -39,12 +39,23 @@ const isParted = (names: readonly string[], below: readonly string[] = []) =>
 /** "数量 | 金额 | 数量 | 金额": which month each belongs to stands above. */
 const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
 
+const FIGURE = /^[\d.,:/-]+$/
+
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
 function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
   const widest = Math.max(...first.map((row) => row.length))
-  const at = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
-  if (at < 0) return undefined
+  const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
+  if (across < 0) return undefined
+  // "合同号 | NB-18 | | 日期 | 12/30" stands above the names of a packing list, with gaps between what it tells.
+  const names = first.findIndex(
+    (row, index) =>
+      index > across &&
+      countCells(row) > countCells(first[across]!) + 1 &&
+      !row.some((cell) => FIGURE.test(cell)) &&
+      !isParted(first[index - 1]!, row),
+  )
+  const at = names < 0 ? across : names
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
   return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
 }

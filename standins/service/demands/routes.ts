@@ -297,7 +297,7 @@ export const demandRoutes: Route[] = [
             12,
           )
         : page(
-            searchAgents(world, query).map((agent) => describeAgent(world, user, agent)),
+            searchAgents(world, query, user).map((agent) => describeAgent(world, user, agent)),
             query,
             12,
           )

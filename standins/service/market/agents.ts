@@ -159,12 +159,13 @@ function creatorCard(world: World, id: unknown): Fields {
   }
 }
 
-export function searchAgents(world: World, query: URLSearchParams): MarketAgent[] {
+/** With a `user` also what was made for a requirement of theirs. */
+export function searchAgents(world: World, query: URLSearchParams, user?: User): MarketAgent[] {
   const wanted = (name: string) => text(query.get(name))
   const keyword = wanted('keyword').toLowerCase()
   const found = agents(world).filter(
     (agent) =>
-      isListed(agent) &&
+      (isListed(agent) || (user !== undefined && isMadeFor(world, user, agent))) &&
       [agent.offer.agentName, agent.offer.summary, agent.offer.tags].join(' ').toLowerCase().includes(keyword) &&
       (!wanted('categoryId') || text(agent.offer.categoryId) === wanted('categoryId')) &&
       (!wanted('badgeType') || agent.badges.includes(wanted('badgeType'))) &&
@@ -297,7 +298,7 @@ const ownAgent = (world: World, user: User, id: unknown): MarketAgent => {
 export const agentMarketRoutes: Route[] = [
   route('GET /agent-market/list', ({ world, user, query }) =>
     page(
-      searchAgents(world, query).map((agent) => describeAgent(world, user, agent)),
+      searchAgents(world, query, user).map((agent) => describeAgent(world, user, agent)),
       query,
       12,
     ),

@@ -99,6 +99,23 @@ it('changes an application only when the service has agreed, and only the one th
   ])
 })
 
+it('says that paid time is given up with a subscription, and that nothing would be charged', async () => {
+  const ask = vi.spyOn(confirm, 'askToConfirm').mockReset().mockResolvedValue(false)
+  const question = async (grantType: string, expireAt: string) => {
+    answers['/app/market/502'] = { ...board, subscribed: true, grantType, expireAt }
+    const { state } = look({ value: 502 })
+    await flushPromises()
+    await state.leaving.start()
+    return ask.mock.lastCall![0].text
+  }
+  expect(await question('PAID', '2999-03-05 03:35:00')).toContain('你已付费到 2999-03-05，到期不会自动扣费')
+  for (const [grant, end] of [
+    ['TRIAL', '2999-03-05 03:35:00'],
+    ['PAID', '2020-03-05 03:35:00'],
+  ] as const)
+    expect(await question(grant, end)).not.toContain('已付费')
+})
+
 it('opens what a trial has begun, unless what was open is closed meanwhile', async () => {
   const workspace = useApplicationWorkspaceStore()
   const { state, now } = look({ value: 502 })

@@ -13,6 +13,7 @@ import {
 import { resolveApplicationId, type ApplicationRecord } from '../definitions.ts'
 import { mergeSubscriptionResult, type ApplicationDetail } from '../records.ts'
 import { payForApplication } from '../subscriptionPayment.ts'
+import { warnOfPaidTime } from '../texts.ts'
 import { useApplicationWorkspaceStore } from '../workspaceStore.ts'
 
 export type AccessWay = 'trial' | 'pay'
@@ -65,8 +66,9 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
   })
 
   const leaving = useAct('取消订阅失败', async () => {
-    const { appId: id, name, userCount } = expectDetail()
-    const text = `取消订阅后将无法继续打开「${name || '该应用'}」，已签发的访问授权也会失效。`
+    const application = expectDetail()
+    const { appId: id, name, userCount } = application
+    const text = `取消订阅后将无法继续打开「${name || '该应用'}」，已签发的访问授权也会失效。${warnOfPaidTime(application)}`
     if (
       !(await askToConfirm({
         title: '确认取消订阅？',

@@ -2,6 +2,8 @@
 import { computed, reactive, readonly, ref } from 'vue'
 import { readFirstText, readText, type UnknownRecord } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
+import { holdTornSentence } from '../../look/lostLetters.ts'
+import { isScanned } from '../../look/scanner.ts'
 import type { ActiveAgentSkills } from '../../skills/slices.ts'
 import type { Draft, SelectableSkill } from '../slices.ts'
 
@@ -94,11 +96,13 @@ export function useDraft(
     clearChatPreferredSkills,
     handleChatComposerKeydown(event) {
       if (isCompositionKey(event)) return
-      const sends = event.key === 'Enter' && !event.shiftKey
-      if (!sends && !isLocked()) return
-      event.preventDefault()
-      // While it can't leave, the user is told why.
-      if (!isLocked()) void send()
+      if (isLocked()) return event.preventDefault()
+      if (event.key !== 'Enter' || event.shiftKey) return
+      const written = getAgentChatDraft(activeAgentId.value)
+      if (!holdTornSentence()) void send()
+      // What can't leave yet stays, and the user is told why. The next code of a scanner must not make one number with it.
+      const stays = getAgentChatDraft(activeAgentId.value) === written
+      if (!stays || !isScanned(event)) event.preventDefault()
     },
   }
 }

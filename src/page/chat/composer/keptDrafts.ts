@@ -92,6 +92,7 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
       if (!body && attachments.length === 0) store(agentId)
       else note(agentId)
     },
+    forget: memory.forget,
     restore(): void {
       for (const agentId of memory.list()) {
         const draft = readRecord(memory.take(agentId))

@@ -353,6 +353,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       forget(agentId) {
         refresher.cancel(agentId)
         composer.write(agentId, { body: '', attachments: [] })
+        composer.forgetDrafts?.(agentId)
         conversations.forget(agentId)
         for (const kept of [hidden, outbox, cutReplies]) kept.forget(agentId)
       },

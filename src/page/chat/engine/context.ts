@@ -19,6 +19,8 @@ export interface ComposerPort {
   write(agentId: string, draft: Draft): void
   /** A new session has none of the old one's reference pictures. */
   forgetReferences?(agentId: string): void
+  /** The agent is gone, and with it what other accounts were writing to it. */
+  forgetDrafts?(agentId: string): void
 }
 
 export interface EngineNeeds {

@@ -51,10 +51,7 @@ export function createCutReplies(
   return {
     dispose: () => clearInterval(timer),
     recall,
-    forget(agentId: string): void {
-      memory.take(agentId)
-      void memory.keep(agentId, undefined)
-    },
+    forget: memory.forget,
     keep,
   }
 }

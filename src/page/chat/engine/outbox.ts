@@ -22,7 +22,10 @@ export function createOutbox(accountId: string) {
     (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {
     drop: (agentId: string, runId: string) => keep(agentId, listOthers(agentId, runId)),
-    forget: (agentId: string) => keep(agentId, []),
+    forget(agentId: string): void {
+      turns.delete(agentId)
+      memory.forget(agentId)
+    },
     /** In one step: a client that is killed in between would lose the turn. */
     keep(agentId: string, turn: UnsentTurn): void {
       const attachments = keepLikelyPassages(turn.attachments, turn.body)

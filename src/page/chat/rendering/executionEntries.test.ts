@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ChatStep } from '../row.ts'
 import {
+  findUnfinishedCalls,
   formatExecutionEntryLabel,
   getExecutionEntryKey,
   mergeExecutionEntries,
@@ -81,6 +82,26 @@ it('has failed when nothing came of any call', () => {
   const failed = [call('ls'), result('ls', 'no such folder', { toolStatus: 'error' })]
   expect(resolveExecutionState({ groupedMessages: failed })).toBe('error')
   expect(resolveExecutionState({ groupedMessages: [...failed, call('ls'), result('ls', 'a')] })).toBe('completed')
+})
+
+it('ticks off no call that a stop came before', () => {
+  const groupedMessages = ['Li', 'Wang', 'Zhao'].flatMap((name, at) => [
+    call('exec', { toolCallId: name, toolStatus: 'pending', toolArguments: { command: `payslip ${name}` } }),
+    ...(at === 0 ? [result('exec', 'written', { toolCallId: name })] : []),
+  ])
+  const tell = (inProgress: boolean) => [
+    resolveExecutionState({ groupedMessages, inProgress }),
+    ...mergeExecutionEntries(groupedMessages, findUnfinishedCalls({ groupedMessages, inProgress })).map(
+      formatExecutionEntryLabel,
+    ),
+  ]
+  expect(tell(true)).toEqual(['running', ...['Li', 'Wang', 'Zhao'].map((name) => `执行了命令 payslip ${name}`)])
+  expect(tell(false)).toEqual([
+    'error',
+    '执行了命令 payslip Li',
+    '执行失败命令 payslip Wang',
+    '执行失败命令 payslip Zhao',
+  ])
 })
 
 it('cuts a long command', () => {

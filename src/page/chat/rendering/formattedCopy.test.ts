@@ -2,10 +2,10 @@ import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import MarkdownText from '../../text/MarkdownText.vue'
-import { buildFormattedCopy } from './formattedCopy.ts'
+import { buildFormattedCopy, buildTypedCopy } from './formattedCopy.ts'
 
 it('is a table for Word and Excel, in which no number changes', () => {
-  const cells = ['¥1,234.50', '1,200', '2026-03-05', '', '12.10', '1-2', '007', '144031909110']
+  const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '', '1-2', '007', '144031909110']
   const html = buildFormattedCopy(
     `**账**\n\n|${cells.join('|')}|\n|${'---|'.repeat(cells.length)}\n|${cells.join('|')}|\n\n![图](createContent/a.png)`,
   )
@@ -14,11 +14,19 @@ it('is a table for Word and Excel, in which no number changes', () => {
   for (const kind of ['th', 'td'])
     expect(
       [...template.content.querySelectorAll(kind)].map((cell) => [cell.textContent, cell.hasAttribute('style')]),
-    ).toEqual(cells.map((cell, index) => [cell, index > 3]))
+    ).toEqual(cells.map((cell, index) => [cell, index > 4]))
   expect([
     template.content.querySelector('table')!.getAttribute('border'),
     template.content.querySelector('img'),
   ]).toEqual(['1', null])
+})
+
+it('reads like typed words for a customer, with addresses that can be opened', () => {
+  const letter =
+    '您的保单 **33021900001234567890**：\n\n1. 在[官网](https://ins.example.com/p?a=1&b=2#top)付款\n2. ~~¥199~~ ¥129'
+  expect(buildTypedCopy(letter).replace(/\s+/g, ' ')).toBe(
+    '您的保单 33021900001234567890： 1. 在官网 https://ins.example.com/p?a=1&b=2#top 付款 2. ~~¥199~~ ¥129',
+  )
 })
 
 it('keeps the figures of selected cells, in a table that Excel and LibreOffice can read', () => {
@@ -52,7 +60,9 @@ it.each([
   ['(1,200.50)', '-1200.5', '1033;0;#,##0.00;(#,##0.00)'],
   ['（7%）', '-0.07', '1033;0;0%;(0%)'],
   ['**5.25 %**', '0.0525', '1033;0;0.00%'],
-  ['12.10', '12.1', '1033;0;0.00'],
+  ['8471.30', '8471.3', '1033;0;0.00'],
+  ['12.5%', '0.125', '1033;0;0.00%'],
+  ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
   ['-1,200.5', null, null],
   ['(¥800.00)', null, null],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
@@ -61,6 +71,7 @@ it.each([
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
   expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
+  expect(cell!.getAttribute('style')).toBe(figure === '8471.30' ? String.raw`mso-number-format:'0\.00'` : null)
 })
 
 it('keeps the choices of a worksheet apart, on the screen and in Word', () => {

@@ -2,6 +2,7 @@
 import { cutLinkEnd, readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.ts'
 import { isGatewayManagedImageUrl, isWorkspaceMediaPath } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 
 const DRIVE_PATH = /^[a-z]:[\\/]/i
@@ -14,14 +15,6 @@ const LIST_MARKERS = [/^[-*+]\s+/, /^\d+[.)]\s+/]
 
 const stripQuotes = (text: string) =>
   /^([`"'])[\s\S]*\1$/.test(text) && text.length > 1 ? text.slice(1, -1).trim() : text
-
-export function decodeLinkPath(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
 
 // ── Which texts are paths ──────────────────────────────────────────────────
 
@@ -125,7 +118,7 @@ export function resolveSupportedLocalPathReference(text: string, workspacePath: 
 function normalizeFileUrl(address: string): string {
   const url = URL.parse(address)
   if (url?.protocol !== 'file:' || !/^(?:localhost)?$/i.test(url.hostname)) return ''
-  return decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:[\\/])/i, '')
+  return decodeLeniently(url.pathname).replace(/^\/(?=[a-z]:[\\/])/i, '')
 }
 
 export function normalizeLocalFileLinkHref(href: string): string {
@@ -134,7 +127,7 @@ export function normalizeLocalFileLinkHref(href: string): string {
     .replace(/^<([\s\S]*)>$/, '$1')
     .trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(cutLinkEnd(target)).trim().replace(LEADS_NOWHERE, '')
+  const path = decodeLeniently(cutLinkEnd(target)).trim().replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
 }
 
@@ -208,7 +201,7 @@ function normalizeDiriDuzuLocalMediaPath(reference: string): string {
     .replace(TRAILING_MEDIA_MARKS, '')
     .replace(LEADS_NOWHERE, '')
   const url = /^file:\/\//i.test(path) ? URL.parse(path) : null
-  return url ? decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
+  return url ? decodeLeniently(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
 }
 
 /** On its relative paths outside of the results' folder the client acts only when their place is written out. */

@@ -1,8 +1,8 @@
 /** What the panel beside the conversation shows, and where documents come from. */
 import { cutLinkEnd, refuseLargePreview } from '#shared/chat/fileTypes.ts'
 import type { ContentPreviewMode } from '#bridge/agents.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/contentFiles.ts'
-import { decodeLeniently } from '../../text/markdownImages.ts'
 
 export const NO_DOCUMENT = {
   open: false,

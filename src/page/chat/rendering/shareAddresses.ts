@@ -30,8 +30,8 @@ export interface DocumentSharing {
   rewriteShareOssUrl(address: string): string
 }
 
-/** What a page loads from beside itself can change while its own text stays the same. */
-const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
+/** The picture beside a document can be another one while its own text stays the same: <img src=…>, url(…), ![](…). */
+const HAS_NEIGHBOURS = /(?:\s(?:src|srcset|poster|href)\s*=\s*|\burl\(\s*|\]\()["']?(?!["'#)]|[a-z][a-z\d+.-]*:|\/\/)/i
 
 const MOST_NAMES = 8
 const listNames = (names: readonly string[]): string =>
@@ -56,13 +56,9 @@ export const locateDocument = ({ path, workspacePath }: LocalDocument) =>
 export function createShareAddresses(sharing: DocumentSharing) {
   const known = new Map<string, { content: string; url: string }>()
 
-  async function ensure(
-    document: LocalDocument,
-    text: string | undefined,
-    upload: () => Promise<string>,
-  ): Promise<string> {
+  async function ensure(document: LocalDocument, text: string, upload: () => Promise<string>): Promise<string> {
     const key = locateDocument(document)
-    const content = text === undefined ? '' : `${text.length}:${hashChatMessageIdentity(text)}`
+    const content = text && !HAS_NEIGHBOURS.test(text) ? `${text.length}:${hashChatMessageIdentity(text)}` : ''
     const shared = known.get(key)
     if (shared && content && shared.content === content) return shared.url
     const url = await upload()
@@ -92,8 +88,8 @@ export function createShareAddresses(sharing: DocumentSharing) {
       const target = { targetPath: path.trim(), workspace: workspacePath }
       // Agents write their pages anew; a friend must not get the old one.
       const page = await readLocalHtmlFile?.(target).catch(() => undefined)
-      const isWhole = page?.success === true && !HAS_NEIGHBOURS.test(page.content ?? '')
-      return ensure({ path: path.trim(), workspacePath }, isWhole ? page.content : undefined, async () => {
+      const text = page?.success ? (page.content ?? '') : ''
+      return ensure({ path: path.trim(), workspacePath }, text, async () => {
         const { url, missing = [] } = await expectAnswer(
           uploadLocalHtmlShare({
             ...target,

@@ -228,19 +228,20 @@ it('finds what a colleague made for the answer', async () => {
 
 describe('sharing', () => {
   it('uploads a document once, and again when it says something else', async () => {
-    files.set('/a.md', '一')
     const panel = start()
-    for (const change of [undefined, undefined, '二']) {
-      if (change) files.set('/a.md', change)
+    // The cover may be another photo by now.
+    const cover = '![封面](封面.jpg)'
+    for (const text of ['一', '一', cover, cover, '二']) {
+      files.set('/a.md', text)
       await panel.handlePreviewDocument(open('/a.md'))
       await panel.shareDocumentPreview()
       panel.closeWorkspacePanel()
     }
-    expect([uploadMarkdown.mock.calls.length, host.writeClipboardText.mock.calls.length]).toEqual([2, 3])
+    expect([uploadMarkdown.mock.calls.length, host.writeClipboardText.mock.calls.length]).toEqual([4, 5])
     await panel.handlePreviewDocument(open('/a.md'))
     await panel.reloadDocumentPreview()
     await panel.shareDocumentPreview()
-    expect(uploadMarkdown).toHaveBeenCalledTimes(3)
+    expect(uploadMarkdown).toHaveBeenCalledTimes(5)
   })
 
   it('says who the main agent is, not what the machine calls it', async () => {
@@ -261,10 +262,16 @@ describe('sharing', () => {
     expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
     // Its style sheet may say something else by now.
-    files.set('createContent/a.html', '<link rel="stylesheet" href="a.css">')
-    for (const workspacePath of ['/home/me/a', '/home/me/a'])
-      await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
-    expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(4)
+    for (const page of [
+      '<link rel="stylesheet" href="a.css">',
+      '<style>body { background: url("封面.jpg") }</style>',
+    ]) {
+      host.uploadLocalHtmlShare.mockClear()
+      files.set('createContent/a.html', page)
+      for (const workspacePath of ['/home/me/a', '/home/me/a'])
+        await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
+      expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
+    }
   })
 
   it('is no success when nothing was copied', async () => {

@@ -93,8 +93,10 @@ function buildMessageBodyHtml(message: SharedMessage): Markup {
 function buildMessageHtml(message: SharedMessage): Markup {
   const role = message.role === 'user' ? 'user' : 'assistant'
   const body = buildMessageBodyHtml(message)
+  // Where it ends, half a number looks like a whole one.
+  const isCut = message.unfinished === true || message.isStopped === true
   return html`<section class="share-message-row is-${role}">
-    <article class="share-message-bubble ${role}">${body}</article>
+    <article class="share-message-bubble ${role}">${body}${isCut && say('回复未完成')}</article>
   </section>`
 }
 

@@ -1,14 +1,9 @@
 /** Documents of this machine that replies name, and what becomes of them once they are online. */
 import { isAddressSet } from '#shared/buildSettings.ts'
 import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
-import { normalizePublicHttpsUrl } from '#shared/url.ts'
+import { decodeLeniently, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
-import {
-  decodeLinkPath,
-  isShownPicture,
-  readFilePathsOfText,
-  readPictureTargets,
-} from '../rendering/localFileReferences.ts'
+import { isShownPicture, readFilePathsOfText, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { ChatRow } from '../row.ts'
 
 /** A document that was uploaded for a page. */
@@ -92,7 +87,7 @@ export function extractSupportedLocalShareFileReferences(text: string, workspace
     .split('\n')
     .flatMap((line) => readFilePathsOfText(line, workspacePath))
     .filter((path) => SHOWN_AS_CARD.test(path))
-    .map(decodeLinkPath)
+    .map(decodeLeniently)
   const byKey = new Map<string, string>()
   const pictures = readPictureTargets(text).filter((path) => isShownPicture(path, workspacePath))
   for (const path of [...documents, ...pictures]) {

@@ -139,6 +139,14 @@ describe('the page', () => {
       'text/html',
     )
 
+  it('tells which replies were stopped before their end', async () => {
+    const page = await open([reply('王伟，工号 A03', { isStopped: true }), reply('王伟（车间），工号 A0012')])
+    const texts = [...page.querySelectorAll('article')].map(({ textContent }) =>
+      textContent!.replace(/\s+/g, ' ').trim(),
+    )
+    expect(texts).toEqual(['王伟，工号 A03 回复未完成', '王伟（车间），工号 A0012'])
+  })
+
   it('keeps what people wrote from becoming part of it', async () => {
     const page = await open(
       [

@@ -5,6 +5,7 @@ import type { AgentRecord } from '#bridge/agents.ts'
 import { callOff } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import { RequestError } from '../../service/envelope.ts'
+import type { OpenOrder } from '../../payments/openOrders.ts'
 import { request } from '../../service/request.ts'
 import { normalizeMyBoughtAgentEntry } from '../boughtAgents.ts'
 import { useHiring } from './hiring.ts'
@@ -129,7 +130,23 @@ it('installs at the next start what was paid for when the power went, once, and 
     1,
     [[expect.objectContaining({ packageUrl: PACKAGE, marketAgentId: '42' })]],
   ])
-  expect(vi.mocked(toast.success).mock.calls).toEqual([['上次购买的“周报助手”已经安装好了']])
+  expect(vi.mocked(toast.success).mock.calls).toEqual([['购买的“周报助手”已经安装好了']])
+})
+
+it('brings the agent whose code was put away and paid after all, once the agents of this machine are known', async () => {
+  const { agentDelivery, bringPaid } = begin()
+  service.isBought = true
+  const order = { id: '42', name: '周报助手' } as OpenOrder
+  expect(agentDelivery.tell(order, {})).toBe('“周报助手”支付成功')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(imported).not.toHaveBeenCalled()
+  await bringPaid()
+  expect(imported).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ packageUrl: PACKAGE, marketAgentId: '42' }),
+  )
+  agentDelivery.tell(order, {})
+  await vi.advanceTimersByTimeAsync(100)
+  expect(imported).toHaveBeenCalledTimes(2)
 })
 
 it('says that it is bought when only the installation has failed', async () => {

@@ -1,0 +1,100 @@
+export type PdfTextItem = {
+  str?: string
+  hasEOL?: boolean
+  /** Its first two numbers tell where its line leads, the last two where it begins. */
+  transform?: readonly number[]
+  width?: number
+  fontName?: string
+}
+
+/** Wider gaps come as pieces of their own, narrower ones as a blank in theirs; in heights of the letters, like all below. */
+const WIDEST_INNER_GAP = 0.6
+const SMALL_SIGN = 0.4
+
+const startOf = ({ transform }: PdfTextItem) => transform?.[4] ?? 0
+const widthOf = ({ width = 0 }: PdfTextItem) => width
+const endOf = (item: PdfTextItem) => startOf(item) + widthOf(item)
+const heightOf = ({ transform }: PdfTextItem) => transform?.[0] ?? 0
+/** An accent and its letter lie over each other, too, but come from one font. */
+const isOn = (piece: PdfTextItem, sign: PdfTextItem) =>
+  piece.fontName !== sign.fontName &&
+  piece.transform?.[5] === sign.transform?.[5] &&
+  startOf(piece) <= startOf(sign) + 0.5 &&
+  endOf(sign) <= endOf(piece) + 0.5
+
+const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, end: number): PdfTextItem => ({
+  str,
+  fontName,
+  width: end - start,
+  transform: transform?.with(4, start),
+})
+
+/** Signs are about as wide in most fonts: narrow ones, capitals, broad ones; the others take half their height. */
+const WIDTHS: readonly [RegExp, number][] = [
+  [/[\s.,:;'|/()[\]fijltI¹²³°′]/, 0.29],
+  [/[MWmw]/, 0.8],
+  [/[A-Z]/, 0.66],
+]
+const measure = (text: string) =>
+  [...text].reduce((sum, sign) => sum + (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.5), 0)
+
+/** What stands before the sign, the sign, and what follows; undefined where the piece has no gap for it. */
+function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
+  const { str = '' } = piece
+  const isGap = str === ' '
+  // The reader makes some blanks longer than they are.
+  if (isGap && startOf(sign) > startOf(piece) + 0.5) return undefined
+  if (widthOf(sign) > (isGap ? widthOf(piece) : WIDEST_INNER_GAP * heightOf(piece)) + 0.5) return undefined
+  const before = (startOf(sign) - startOf(piece)) / heightOf(piece)
+  const distance = (gap: number) => Math.abs(measure(str.slice(0, gap)) - before)
+  const gaps = [...str.matchAll(/ /g)].map(({ index }) => index)
+  const [gap] = gaps.toSorted((one, other) => distance(one) - distance(other))
+  if (gap === undefined) return undefined
+  const after = str.slice(gap + 1)
+  // A blank behind the sign has become one with its gap.
+  const hasBlank = isGap ? endOf(piece) - endOf(sign) > 1 : /^\p{L}/u.test(after)
+  return [
+    part(piece, str.slice(0, gap), startOf(piece), startOf(sign)),
+    sign,
+    part(piece, (hasBlank ? ' ' : '') + after, endOf(sign), endOf(piece)),
+  ]
+}
+
+/** Between such signs, the reader sees blanks, too. */
+function cutSigns(item: PdfTextItem): PdfTextItem[] {
+  const signs = item.str!.trim().split(' ')
+  if (signs.length === 1 || signs.some(({ length }) => length > 2)) return [item]
+  const width = SMALL_SIGN * heightOf(item)
+  const step = (widthOf(item) - width) / (signs.length - 1)
+  return signs.map((sign, at) => part(item, sign, startOf(item) + at * step, startOf(item) + at * step + width))
+}
+
+/**
+ * Signs that a font lacks are drawn by some programs behind their whole line, with another font: "陈 与我同事" and then "𬀩",
+ * "10 N/mm²" and then "⁵". They go back into the gaps that were left for them.
+ */
+export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
+  const filled: PdfTextItem[] = []
+  let lineStart = 0
+  let lineEnd = -Infinity
+  let isBack = false
+
+  function putBack(sign: PdfTextItem): boolean {
+    const at = filled.findIndex((piece, index) => index >= lineStart && isOn(piece, sign))
+    const parts = at === -1 ? undefined : putInto(filled[at]!, sign)
+    if (parts) filled.splice(at, 1, ...parts)
+    return parts !== undefined
+  }
+
+  for (const item of items) {
+    const isOverOthers = Boolean(item.str) && startOf(item) + 0.5 < lineEnd
+    // What leads from one such sign to the next is no blank of the text.
+    const isWayBack: boolean = isBack && isOverOthers && item.str === ' '
+    const signs = isOverOthers && item.str !== ' ' ? cutSigns(item).filter((sign) => !putBack(sign)) : [item]
+    isBack = isWayBack || signs.length === 0
+    filled.push({ ...item, str: isWayBack ? '' : signs.map(({ str }) => str).join(' ') })
+    lineEnd = Math.max(lineEnd, endOf(item))
+    if (item.hasEOL) [lineStart, lineEnd, isBack] = [filled.length, -Infinity, false]
+  }
+  return filled
+}
