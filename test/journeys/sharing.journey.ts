@@ -110,7 +110,8 @@ it('a turn with its documents, read in another browser', async () => {
       const panel = page.getByLabel('文档预览')
       await panel.getByText('正在加载预览').waitFor({ state: 'hidden' })
       await panel.getByRole('button', { name: '分享好友' }).click()
-      await expect.poll(() => page.evaluate(readClipboard)).not.toBe(reader.url())
+      const isNewAddress = (text: string) => text.startsWith('https:') && text !== reader.url()
+      await expect.poll(() => page.evaluate(readClipboard)).toSatisfy(isNewAddress)
       await reader.goto(await page.evaluate(readClipboard))
     }
     await shareFile('复盘')
