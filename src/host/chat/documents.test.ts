@@ -365,6 +365,25 @@ describe('what the agent gets for a question', () => {
     const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })
+  it.each([
+    ['核对 12 月合计和退款', (month: number) => `${month}月`, '12月'],
+    ['2026年2月为什么是负的', (month: number) => `2026年${month}月`, '2026年2月'],
+    ['退款明细里哪笔最大', (month: number) => (month === 7 ? '退款明细' : `明细${month}`), '退款明细'],
+  ])('gives the sheet that "%s" names, of a year in twelve sheets', async (question, nameOf, sheet) => {
+    const book = XLSX.utils.book_new()
+    for (let month = 1; month <= 12; month++) {
+      const days = [...Array(31).keys()].map((day) => [`${month}月${day + 1}日`, 12_345.12 + day, 1212.5, '天猫旗舰店'])
+      XLSX.utils.book_append_sheet(
+        book,
+        XLSX.utils.aoa_to_sheet([['日期', '合计', '退款', '渠道'], ...days]),
+        nameOf(month),
+      )
+    }
+    const { sections } = (await parse('日报.xlsx', XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer))
+      .data!
+    const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, question, 900)
+    expect(chosen.map(({ label }) => label.split(' ')[1])).toEqual([sheet])
+  })
   it('tells of each carton in a packing list its bill of lading, under the names of its columns', async () => {
     const cartons = [...Array(300).keys()].map((at) => [
       at % 100 ? null : `MSKU123456${at / 100}`,

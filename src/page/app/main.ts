@@ -13,6 +13,8 @@ import {
   passEscapeOn,
   showFocusInDialogs,
 } from '../look/listen.ts'
+import { hearLostLetters } from '../look/lostLetters.ts'
+import { tellOfStrayFiles } from '../look/strayFiles.ts'
 import { keepScannersOffButtons } from '../look/scanner.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
@@ -28,6 +30,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
+import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
@@ -43,7 +46,10 @@ keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+keepPastedWords()
 showFocusInDialogs()
+tellOfStrayFiles()
+hearLostLetters()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)

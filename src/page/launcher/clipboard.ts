@@ -19,14 +19,18 @@ export async function writeClipboardText(text: string): Promise<boolean> {
   }
 }
 
+/** A kind of its own, for people who read words as they are typed. Other programs don't see it. */
+export const TYPED_TEXT = 'text/x-quelvar-typed'
+
 /** The same with its looks, as programs for writing take it: there a table stays one. */
-export async function writeFormattedText(text: string, html: string): Promise<boolean> {
+export async function writeFormattedText(text: string, html: string, typed: string): Promise<boolean> {
   let isPut = false
   const put = (event: ClipboardEvent): void => {
     event.preventDefault()
     event.stopImmediatePropagation()
     event.clipboardData?.setData('text/plain', text)
     event.clipboardData?.setData('text/html', html)
+    event.clipboardData?.setData(TYPED_TEXT, typed)
     isPut = event.clipboardData !== null
   }
   addEventListener('copy', put, { capture: true })

@@ -10,7 +10,8 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
 }
 
 const AMOUNT = /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+)?\s*%?\)?$/
-const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}$/
+/** With its time, too: whoever copies orders wants them by month. */
+const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}(?: \d{1,2}:\d\d(?::\d\d)?)?$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
 const TYPED_SIGNS: Record<string, string> = {
   '−': '-',
@@ -98,9 +99,11 @@ function readRange(words: Element): Range | undefined {
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
 }
 
+const readText = (copied: Element): string =>
+  copied.querySelector('s, blockquote, li, [role="list"]') ? readMarkedText(copied) : getSelection()!.toString()
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
-function readText(copied: Element): string {
-  if (!copied.querySelector('s, blockquote, li, [role="list"]')) return getSelection()!.toString()
+export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   // Typed points have their marks among the words.

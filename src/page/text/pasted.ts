@@ -1,5 +1,6 @@
 /** What a paste brings besides its text. */
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { listen } from '../look/listen.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -18,7 +19,8 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
 
-const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
+/** Words that stand over the line. */
+export const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
 /** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */
 const AROUND = [
   [8, 8],
@@ -71,10 +73,23 @@ export function readPastedWords(clipboard: DataTransfer): string {
     : keepExponents(text, clipboard.getData('text/html'))
 }
 
+/** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */
+export const keepPastedWords = () =>
+  listen(document, 'paste', (event) => {
+    const { target, clipboardData, defaultPrevented } = event
+    const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
+    if (!isField || !clipboardData || defaultPrevented) return
+    const words = readPastedWords(clipboardData)
+    if (!words || words === clipboardData.getData('text/plain')) return
+    event.preventDefault()
+    document.execCommand('insertText', false, words)
+  })
+
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
 export const takeBroughtFiles = (add: (files: File[]) => unknown) => {
   const take = (event: Event, files: File[]) => {
-    if (files.length === 0) return
+    // A field in it may take them itself.
+    if (files.length === 0 || event.defaultPrevented) return
     event.preventDefault()
     add(files)
   }

@@ -2,6 +2,7 @@
 import { computed, reactive, readonly, ref } from 'vue'
 import { readFirstText, readText, type UnknownRecord } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
+import { holdTornSentence } from '../../look/lostLetters.ts'
 import { isScanned } from '../../look/scanner.ts'
 import type { ActiveAgentSkills } from '../../skills/slices.ts'
 import type { Draft, SelectableSkill } from '../slices.ts'
@@ -98,7 +99,7 @@ export function useDraft(
       if (isLocked()) return event.preventDefault()
       if (event.key !== 'Enter' || event.shiftKey) return
       const written = getAgentChatDraft(activeAgentId.value)
-      void send()
+      if (!holdTornSentence()) void send()
       // What can't leave yet stays, and the user is told why. The next code of a scanner must not make one number with it.
       const stays = getAgentChatDraft(activeAgentId.value) === written
       if (!stays || !isScanned(event)) event.preventDefault()

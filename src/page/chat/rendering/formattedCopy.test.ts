@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import MarkdownText from '../../text/MarkdownText.vue'
-import { buildFormattedCopy } from './formattedCopy.ts'
+import { buildFormattedCopy, buildTypedCopy } from './formattedCopy.ts'
 
 it('is a table for Word and Excel, in which no number changes', () => {
   const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '', '1-2', '007', '144031909110']
@@ -21,13 +21,21 @@ it('is a table for Word and Excel, in which no number changes', () => {
   ]).toEqual(['1', null])
 })
 
+it('reads like typed words for a customer, with addresses that can be opened', () => {
+  const letter =
+    '您的保单 **33021900001234567890**：\n\n1. 在[官网](https://ins.example.com/p?a=1&b=2#top)付款\n2. ~~¥199~~ ¥129'
+  expect(buildTypedCopy(letter).replace(/\s+/g, ' ')).toBe(
+    '您的保单 33021900001234567890： 1. 在官网 https://ins.example.com/p?a=1&b=2#top 付款 2. ~~¥199~~ ¥129',
+  )
+})
+
 it('keeps the figures of selected cells, in a table that Excel and LibreOffice can read', () => {
-  const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '3-4']
+  const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '2026-01-01 08:02:37', '3-4']
   const page = mount(MarkdownText, {
-    props: { source: `|${'a|'.repeat(5)}\n|${'--:|'.repeat(5)}\n|${cells.join('|')}|` },
+    props: { source: `|${'a|'.repeat(6)}\n|${'--:|'.repeat(6)}\n|${cells.join('|')}|` },
     attachTo: document.body,
   })
-  const [first, , , , last] = page.findAll('td').map(({ element }) => element)
+  const [first, , , , , last] = page.findAll('td').map(({ element }) => element)
   getSelection()!.setBaseAndExtent(first!.firstChild!, 0, last!.firstChild!, 3)
   const clipboardData = new DataTransfer()
   first!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
@@ -43,6 +51,7 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
     ['(707.96)', false],
     ['-92.04', false],
     ['￥(800.00)', false],
+    ['2026-01-01 08:02:37', false],
     ['3-4', true],
   ])
   page.unmount()

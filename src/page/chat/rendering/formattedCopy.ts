@@ -1,5 +1,5 @@
 /** A reply as programs for writing and reckoning take it. */
-import { prepareTables, writeOutBlanks } from '../../text/copying.ts'
+import { prepareTables, readMarkedText, writeOutBlanks } from '../../text/copying.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 
 export function buildFormattedCopy(text: string): string {
@@ -11,4 +11,15 @@ export function buildFormattedCopy(text: string): string {
   for (const picture of template.content.querySelectorAll('img:not([src^="http"])'))
     picture.replaceWith(picture.getAttribute('alt') ?? '')
   return template.innerHTML
+}
+
+/** A reply as somebody would type it to a customer: its words without marks, and addresses that can be opened. */
+export function buildTypedCopy(text: string): string {
+  const copied = document.createElement('div')
+  copied.innerHTML = renderChatMarkdown(text)
+  for (const picture of copied.querySelectorAll('img[src^="http"]'))
+    picture.replaceWith(` ${picture.getAttribute('src')} `)
+  for (const link of copied.querySelectorAll<HTMLAnchorElement>('a[href^="http"]'))
+    if (!link.textContent.includes('://')) link.after(` ${link.getAttribute('href')} `)
+  return readMarkedText(copied).trim()
 }

@@ -11,7 +11,7 @@ import { attempt } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
-import { buildFormattedCopy } from './formattedCopy.ts'
+import { buildFormattedCopy, buildTypedCopy } from './formattedCopy.ts'
 import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
 import type { RemoteImage } from './messageImages.ts'
 import { findWorkspace, useColleagues } from './namedFiles.ts'
@@ -61,7 +61,8 @@ export function viewPicture(pressed: HTMLImageElement): void {
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
-  if (await writeFormattedText(text, buildFormattedCopy(text)).catch(() => false)) toast.success('内容已复制')
+  const isCopied = await writeFormattedText(text, buildFormattedCopy(text), buildTypedCopy(text)).catch(() => false)
+  if (isCopied) toast.success('内容已复制')
   else toast.error('复制失败，请稍后重试')
 }
 

@@ -34,13 +34,15 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     conversation.messages = messages
     return added
   }
-  function appendMessages(conversation: Conversation, arrived: readonly ImMessage[]): void {
+  /** Answers the new ones. */
+  function appendMessages(conversation: Conversation, arrived: readonly ImMessage[]): ImMessage[] {
     const added = addMessages(conversation, arrived)
     refreshPreview(conversation)
     if (added.length) moveToTop(conversation)
     const unread = added.filter(({ self, recalled }) => !self && !recalled)
     conversation.unread += unread.length
     if (unread.some(({ mentionsUser }) => mentionsUser)) conversation.hasMentionMe = true
+    return added
   }
   function changeMessage(conversation: Conversation, message: ImMessage, news: Partial<ImMessage>): void {
     conversation.messages = joinMessages(
@@ -55,7 +57,9 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     // The service counts these itself, and more may have been said since: the friend list knows.
     for (const [conversation, messages] of heard.stored)
       if (addMessages(conversation, messages).length) conversations.scheduleFriendListRefresh()
-    for (const [conversation, messages] of heard.said) appendMessages(conversation, messages)
+    // Whoever answers on another device has read there what was said before.
+    for (const [conversation, messages] of heard.said)
+      if (appendMessages(conversation, messages).some(({ self }) => self)) conversations.scheduleFriendListRefresh()
     for (const each of Object.values(heard)) each.clear()
   }
   function hearMessage(record: UnknownRecord, isStored: boolean): void {

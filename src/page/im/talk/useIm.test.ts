@@ -285,6 +285,28 @@ it('counts a conversation as read only while it is on the screen', async () => {
   expect(readMarks().slice(6)).toEqual(['2', '1', '2'])
 })
 
+it('what was read on the phone is counted no more, and a namesake of whom the user looks for stays unread', async () => {
+  const unread = (...counts: number[]) => (friends = counts.map((unreadCount, at) => friend(at + 1, { unreadCount })))
+  unread(0, 2, 3, 4)
+  const { im, receive, total } = await openPage()
+  expect(total.value).toBe(9)
+  unread(0, 0, 3, 4)
+  receive({ from: ME, to: 2, messageId: String(BIG), content: text('我在手机上回您') })
+  await wait(500)
+  expect(total.value).toBe(7)
+  unread(0, 0, 0, 4)
+  useUserStore().imSingleUnreadCount = 4
+  await wait(500)
+  expect(total.value).toBe(4)
+
+  im.searchKeyword.value = '朋友4'
+  await wait(1000)
+  expect([im.activeConversation.value?.peerUserId, readMarks(), total.value]).toEqual(['4', ['1'], 4])
+  im.turnToConversation()
+  await wait(1000)
+  expect([readMarks(), total.value]).toEqual([['1', '4'], 0])
+})
+
 it('what was said last evening is no longer told as today’s after midnight', async () => {
   friends = [friend(1, { lastChatTime: new Date(2026, 11, 30, 13, 10).getTime() })]
   const { im } = await openPage()
@@ -807,4 +829,19 @@ it('half a message waits for its writer: through a sign-out, a kill and somebody
   workbench!.unmount()
   Object.assign(localStorage, killed)
   expect((await openPage()).im.sending.draftMessage.value).toBe(`${sentence}可以发。`)
+})
+
+it('whoever has chosen somebody goes on writing to them after a look elsewhere, also without half a message', async () => {
+  const { im, isShown } = await openPage()
+  const lookElsewhere = async () => {
+    im.wantsToWrite.value = false
+    for (const isBack of [false, true]) {
+      isShown.value = isBack
+      await nextTick()
+    }
+    return im.wantsToWrite.value
+  }
+  expect(await lookElsewhere()).toBe(false)
+  im.selectConversation(im.friendConversations.value[0]!)
+  expect(await lookElsewhere()).toBe(true)
 })

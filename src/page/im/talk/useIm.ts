@@ -85,12 +85,16 @@ export function useIm() {
 
   /** Whoever has scrolled up does not see what is said meanwhile. */
   const isReadingBack = ref(false)
+  /** Stands there as the first that fits the search, perhaps beside a namesake who is meant: it is read once the user turns to it. */
+  const firstFound = shallowRef<Conversation>()
   watch(
-    [shownConversation, () => shownConversation.value?.unread, isReadingBack],
+    [shownConversation, () => shownConversation.value?.unread, isReadingBack, firstFound],
     ([conversation, unread, isAbove], [before]) => {
       if (!conversation) return
       const isOpened = conversation !== before
-      if (!isAbove && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
+      if (searchKeyword.value.trim() && conversation.id !== activeConversationId.value) firstFound.value = conversation
+      const isSeen = !isAbove && firstFound.value !== conversation
+      if (isSeen && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
       if (!isOpened) return
       activeConversationId.value = conversation.id
       void history.loadFirst(conversation)
@@ -114,8 +118,12 @@ export function useIm() {
 
   /** The user has chosen where to write, until the composer has taken the focus. */
   const wantsToWrite = ref(false)
+  /** Somebody else only stands there because they are the first in the list. */
+  let chosenId = ''
   function selectConversation(conversation: Conversation): void {
+    chosenId = conversation.id
     errand.value = undefined
+    firstFound.value = undefined
     panel.close()
     activeConversationId.value = conversation.id
     wantsToWrite.value = true
@@ -165,8 +173,9 @@ export function useIm() {
     // Whoever comes here wants to see what was said.
     socket.checkLine()
     if (list.failure) void conversations.loadFriendList()
-    // Whoever has looked at something else in the middle of a sentence goes on with it.
-    if (sending.draftMessage.value && !panel.isOpen.value) wantsToWrite.value = true
+    // Whoever has looked at something else in the middle of a sentence, or of a conversation, goes on with it.
+    const isTalking = sending.draftMessage.value !== '' || activeConversation.value?.id === chosenId
+    if (isTalking && !panel.isOpen.value) wantsToWrite.value = true
   })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
@@ -192,6 +201,14 @@ export function useIm() {
     { immediate: true },
   )
 
+  // What was read on another device, only the service's own count tells.
+  watch(
+    () => user.imSingleUnreadCount,
+    (count) => {
+      if (count < (imConversationUnreadTotal.value ?? 0)) conversations.scheduleFriendListRefresh()
+    },
+  )
+
   onScopeDispose(() => {
     isGone = true
     imConversationUnreadTotal.value = undefined
@@ -210,6 +227,9 @@ export function useIm() {
     selectConversation,
     wantsToWrite,
     isReadingBack,
+    turnToConversation(): void {
+      firstFound.value = undefined
+    },
     demandCollapsed: ref(false),
     downloads: useDownloads(),
     sendAgain: unconfirmed.sendAgain,

@@ -34,7 +34,7 @@
     event.dataTransfer.dropEffect = 'none'
     event.preventDefault()
   }
-  for (const type of ['dragover', 'drop']) {
+  for (const type of ['dragenter', 'dragover', 'drop']) {
     const putLast = () => {
       globalThis.removeEventListener(type, refuse)
       globalThis.addEventListener(type, refuse)

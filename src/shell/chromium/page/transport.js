@@ -189,8 +189,8 @@ export function createTransport(settings) {
     },
     true,
   )
-  // A file that falls beside a drop area must not replace the page.
-  for (const type of ['dragover', 'drop']) {
+  // A file that falls beside a drop area must not replace the page, nor one that falls on what has just come over it.
+  for (const type of ['dragenter', 'dragover', 'drop']) {
     globalThis.addEventListener(type, (event) => {
       if (!event.defaultPrevented && event.dataTransfer?.types.includes('Files')) {
         event.dataTransfer.dropEffect = 'none'
