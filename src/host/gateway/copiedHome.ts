@@ -1,4 +1,3 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, listOf, readSection, recordsOf, type JsonRecord } from '../config/values.ts'

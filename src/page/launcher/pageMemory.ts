@@ -50,8 +50,7 @@ async function store(key: string, text: string): Promise<void> {
 export async function recallPageMemory(): Promise<void> {
   try {
     const kept = (await launcher().pageMemoryLoad?.()) ?? {}
-    for (const [key, text] of Object.entries(kept))
-      if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
+    for (const [key, text] of Object.entries(kept)) if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
     // Also what the host knows nothing of: its file may have been damaged.
     for (const key of Object.keys(globalThis.localStorage ?? {}))
       if (writtenAt(textOf(key)) > writtenAt(kept[key] ?? '')) behind.add(key)
