@@ -55,6 +55,10 @@ it('what an agent makes appears beside its chat, and its rules are edited there'
   const editor = drawer.getByRole('textbox', { name: 'AGENTS.md' })
   await vi.waitFor(async () => expect(await editor.inputValue()).not.toBe(''), { timeout: 60_000 })
   await editor.fill('第一条\n第二条  \n\n\n')
+  // A look into another one loses no place.
+  await editor.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(3, 3))
+  for (const name of [/^SOUL/, /^AGENTS/]) await drawer.getByRole('button', { name }).click()
+  expect(await editor.evaluate((field: HTMLTextAreaElement) => field.selectionStart)).toBe(3)
   const rules = path.join(workspace, 'AGENTS.md')
   fs.appendFileSync(rules, '\n智能体自己加的一行\n')
   await drawer.getByRole('button', { name: '保存' }).click()

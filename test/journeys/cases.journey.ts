@@ -63,8 +63,17 @@ it('pictures go out in the order in which they are shown, and the notice of thei
   const pictures = await Promise.all(
     [0, 460, 800, 1200].map(async (x, at) => ({ name: `图 ${at}.png`, mimeType: 'image/png', buffer: await cut(x) })),
   )
-  await form.locator('.reel ~ input').setInputFiles(pictures)
   const cards = form.locator('.reel img')
+  await form.locator('.reel ~ input').setInputFiles(pictures.slice(0, 3))
+  await expect.poll(() => cards.count()).toBe(3)
+  await form.locator('.ProseMirror').evaluate(
+    (field, bytes) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([new Uint8Array(bytes)], 'image.png', { type: 'image/png' }))
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    [...pictures[3]!.buffer],
+  )
   await expect.poll(() => cards.count()).toBe(4)
   const readOrder = () => cards.evaluateAll((images) => images.map((image) => image.getAttribute('src')!))
   const arrived = await readOrder()

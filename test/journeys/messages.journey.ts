@@ -22,7 +22,7 @@ https://pictures.example/one.png
 
 完整的报告在 \`createContent/报告.html\`。`
 const LONG = Array.from({ length: 40 }, (_, part) => `第 ${part} 段：今天的任务已经完成。`).join('\n\n')
-const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><a href="https://shop.example/">商城</a><p style="height:3000px"><script>
+const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><a href="https://shop.example/">商城</a><a href="明细.html">明细</a><p style="height:3000px"><script>
   const title = document.querySelector('h1')
   title.textContent = '经营复盘'
   document.querySelector('form').onsubmit = () => {
@@ -60,7 +60,10 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   const composer = await signIn(page)
   const folder = path.join(machine.home, '.quelagent', 'workspace', 'createContent')
   fs.mkdirSync(folder, { recursive: true })
+  const writeDetails = (title: string) =>
+    fs.writeFileSync(path.join(folder, '明细.html'), `<meta charset="utf-8"><h1>${title}</h1>`)
   fs.writeFileSync(path.join(folder, '报告.html'), PAGE)
+  writeDetails('各店明细')
 
   await machine.tellService('/model-replies', {
     text: '我先看看有什么文件。',
@@ -115,6 +118,10 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   fs.writeFileSync(path.join(folder, '报告.html'), PAGE.replace('经营复盘', '第二稿'))
   await report.getByRole('heading', { name: '第二稿' }).waitFor()
   await expect.poll(() => report.locator('body').evaluate(() => scrollY)).toBe(900)
+  await report.getByRole('link', { name: '明细' }).click()
+  await report.getByRole('heading', { name: '各店明细' }).waitFor()
+  writeDetails('明细第二稿')
+  await report.getByRole('heading', { name: '明细第二稿' }).waitFor()
   const address = await page.locator('iframe[title="HTML 预览"]').getAttribute('src')
   await page.getByRole('button', { name: '关闭右侧面板' }).click()
   await expect

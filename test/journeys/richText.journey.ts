@@ -63,6 +63,18 @@ it('readers see the colours that its writer chose', async () => {
   expect(await readColors()).toEqual(red)
 })
 
+it('a title in the middle of a Word document stays there, whatever the document says of all its paragraphs', async () => {
+  await page.locator('.ProseMirror').evaluate((field) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(
+      'text/html',
+      '<style>p.MsoNormal { text-align: justify }</style><p class=MsoNormal align=center style="text-align:center">题</p><p class=MsoNormal>文</p>',
+    )
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  expect(await read()).toBe('<p style="text-align: center">题</p><p style="text-align: justify">文</p>')
+})
+
 it('an input method writes over a whole text that begins with a table', async () => {
   await show(
     '<table><tbody><tr><th>项目</th><th>价格</th></tr><tr><td>周报</td><td>99</td></tr></tbody></table><p>后面的话</p>',

@@ -195,7 +195,18 @@ const replaceAt = (text: string, { at, whole }: { at: number; whole: string }, r
 const LINK = /<link\b[^<>]*>/gi
 const IMAGE = /<img\b[^<>]*>/gi
 const STYLE_ATTRIBUTE = /(?<=\s)style\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
-const FETCH = /(?<=\bfetch\(\s*)(["'`])([^"'`\s]+)\1/g
+/** Behind these, a program names what it loads or where it leads. A name for a download is none. */
+const LOADERS = [
+  String.raw`(?:\b(?:fetch|axios(?:\.\w+)?|(?:d3|papa|jquery)\.\w+)|\$\.\w+)\(\s*`,
+  String.raw`\.open\(\s*["'\x60]get["'\x60]\s*,\s*`,
+  // `const DATA_URL = "a.csv"`, `$.ajax({ url: "a.json" })`
+  String.raw`url["']?\s*[:=]\s*`,
+  String.raw`\blocation(?:\.href)?\s*=\s*|\b(?:location\.(?:assign|replace)|window\.open)\(\s*|<a\s+href=`,
+]
+// Looking back from each sign, and not from quotes alone, would take minutes where a program has long runs of blanks.
+const LOADED = new RegExp(String.raw`(?=["'\x60])(?<=${LOADERS.join('|')})(["'\x60])([^"'\x60\n]+)\1`, 'gi')
+/** `onclick="location.href = 'a.html'"` */
+const HANDLER = /(?=["'])(?<=\son[a-z]{3,20}\s{0,9}=\s{0,9})(?:"[^"]*"|'[^']*')/gi
 
 async function inlineLink(tag: string, folder: string, work: Work): Promise<string | undefined> {
   const href = findAttribute(tag, 'href')
@@ -215,11 +226,11 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
   return address && replaceAt(tag, href, `href="${address}"`)
 }
 
-/** Data that a program asks for by name. */
+/** Data that a program asks for by name. What it adds to the name, such as the time, must not get into the data. */
 const inlineProgram = (program: string, folder: string, work: Work) =>
-  replaceEach(program, FETCH, async ([, quote, reference = '']) => {
+  replaceEach(program, LOADED, async ([, quote, reference = '']) => {
     const address = await place(folder, reference, work, { isOffered: true })
-    return address && `${quote}${address}${quote}`
+    return address && `${quote}${address}${address.includes('#') ? '' : '#'}${quote}`
   })
 
 /** Scripts in the text run where they stand. One that waited for the page's end has to stand there. */
@@ -302,7 +313,8 @@ async function inlineStyleAttribute(css: string, folder: string, work: Work): Pr
 }
 
 async function inlineMarkup(text: string, folder: string, work: Work): Promise<string> {
-  const withImages = await replaceEach(text, IMAGE, ([tag]) => inlineImage(tag, folder, work))
+  const withPrograms = await replaceEach(text, HANDLER, ([program]) => inlineProgram(program, folder, work))
+  const withImages = await replaceEach(withPrograms, IMAGE, ([tag]) => inlineImage(tag, folder, work))
   const withOthers = await replaceEach(withImages, LOADER, ([tag, name]) =>
     placeLoaded(tag, name!.toLowerCase(), folder, work),
   )

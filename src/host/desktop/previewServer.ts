@@ -87,12 +87,22 @@ export async function serveResolvedLocalPreviewFile(
   return { url: `http://127.0.0.1:${port}${place}?v=${randomBytes(6).toString('hex')}`, path: named }
 }
 
-/** A page is loaded anew with every change that its agent makes: its reader stays at the same place. */
+/** A page is loaded anew with every change that its agent makes: its reader stays at the same place, also on a page that it led to. */
 const KEEP_PLACE = `<script>{
+  if (parent === top) {
+    sessionStorage.setItem('page', location.pathname)
+    if (location.search.startsWith('?v=')) sessionStorage.setItem('opened', location.pathname)
+  }
   const key = 'place of ' + location.pathname
   addEventListener('pagehide', () => sessionStorage.setItem(key, scrollY))
   addEventListener('load', () => location.hash || scrollY || scrollTo({ top: sessionStorage.getItem(key), behavior: 'instant' }))
   document.currentScript.remove()
+}</script>`
+/** One that was opened a moment ago may still wait for its programs, and has not told yet that it is there: another one's reader was elsewhere. */
+const GO_ON = `<script>{
+  if (sessionStorage.getItem('opened') !== location.pathname)
+    for (const name of ['opened', 'page']) sessionStorage.setItem(name, location.pathname)
+  location.replace(sessionStorage.getItem('page'))
 }</script>`
 
 // ── Requests ───────────────────────────────────────────────────────────────
@@ -142,7 +152,8 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   )
   const isShownInFrame =
     request.headers['sec-fetch-dest'] === 'iframe' && headers['Content-Type'].startsWith('text/html')
-  const body = Buffer.from(isShownInFrame ? text + KEEP_PLACE : text)
+  const shown = request.url?.includes('?stay&') ? GO_ON : text + KEEP_PLACE
+  const body = Buffer.from(isShownInFrame ? shown : text)
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 

@@ -120,9 +120,36 @@ it('brings everything else along that a page names, and tells what is not there'
   expect(html)
     .toBe(`<style>body{background:url("${picture}")}</style><div style="background-image: url(&quot;${picture}&quot;)"></div>
 <video src="${film}" poster="${picture}"></video><picture><source srcset="${picture}"></picture><img src="${picture}">
-<a href="${menu}">菜单</a><a href="${prices}">价目</a><a href="/login">登录</a><a href="#a">a</a><img src="没有.png"><script>fetch('${data('application/json', '{}')}')</script>`)
+<a href="${menu}">菜单</a><a href="${prices}">价目</a><a href="/login">登录</a><a href="#a">a</a><img src="没有.png"><script>fetch('${data('application/json', '{}')}#')</script>`)
   const page = `${sanitizeUploadStem(uploaded!.options!.fileStem)}-${uploaded!.options!.objectId}.html`
   expect(beside[menu!]).toBe(`<a href="${page}#top">回</a><img src="${picture}">`)
+})
+
+it.each([
+  ["fetch('月度 1.json?t=' + Date.now())", "fetch('@' + Date.now())"],
+  ['d3.json("月度 1.json")', 'd3.json("@")'],
+  ["Papa.parse('月度 1.json', { download: true })", "Papa.parse('@', { download: true })"],
+  ["$.getJSON('./月度 1.json')", "$.getJSON('@')"],
+  ["request.open('GET', '月度 1.json')", "request.open('GET', '@')"],
+  ["const DATA_URL = '月度 1.json'", "const DATA_URL = '@'"],
+  ["$.ajax({ url: '月度 1.json' })", "$.ajax({ url: '@' })"],
+  ["link.download = '月度 1.json'", "link.download = '月度 1.json'"],
+])('a dashboard that says %s has its figures on a phone, too', async (program, shared) => {
+  write({ 'site/月度 1.json': '{"a":1}' })
+  expect(await share(`<script>${program}</script>`)).toBe(
+    `<script>${shared.replace('@', `${data('application/json', '{"a":1}')}#`)}</script>`,
+  )
+})
+
+it('a dashboard leads to its other pages, however its program says so', async () => {
+  write({ 'site/明细.html': '明细' })
+  const html = await share(
+    `<button onclick="location.href='明细.html'">明细</button><script>menu.innerHTML = '<a href="明细.html">明细</a>'</script>`,
+  )
+  const [page] = Object.keys(beside)
+  expect(html).toBe(
+    `<button onclick="location.href='${page}#'">明细</button><script>menu.innerHTML = '<a href="${page}#">明细</a>'</script>`,
+  )
 })
 
 it('puts what is too large for the page beside it', async () => {

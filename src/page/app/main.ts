@@ -30,6 +30,8 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
+import { dragAsCopied } from '../text/copying.ts'
+import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
@@ -45,7 +47,9 @@ keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+keepPastedWords()
 showFocusInDialogs()
+dragAsCopied()
 tellOfStrayFiles()
 hearLostLetters()
 void launcher()

@@ -19,7 +19,7 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and the row or the revisions that somebody asks for. */
+/** Of two versions, what one of them has alone comes next, and the sheet, the row or the revisions that somebody asks for. */
 const CHANGE_WEIGHT = 5000
 export const REVISIONS_LABEL = '修订'
 const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
@@ -135,6 +135,18 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
   return rows.some((row) => row >= Number(first) && row <= Number(last))
 }
 
+const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
+const NUMBERED_WORD = /\d+\p{Script=Han}/gu
+/** "12月合计多少": of a workbook with a sheet for each month, one is meant, and not the one called "2月". */
+function countSheetNames(label: string, question: string): number {
+  const name = SHEET.exec(label)?.[1]?.replace(/\s/g, '') ?? ''
+  const numbered = name.match(NUMBERED_WORD)
+  const asked = question.replace(/\s/g, '')
+  if (!numbered) return Number(/^\D./.test(name) && asked.includes(name))
+  const askedNumbers: readonly string[] = asked.match(NUMBERED_WORD) ?? []
+  return numbered.filter((word) => askedNumbers.includes(word)).length
+}
+
 /** Half a phone number is another number. */
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
 export function cutText(text: string, length: number): string {
@@ -160,9 +172,10 @@ export function selectRelevantChunks(
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
-  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
-    (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
-  )
+  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
+    const chunk = documentChunks[position]!
+    return score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + countSheetNames(chunk.label, query))
+  })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {

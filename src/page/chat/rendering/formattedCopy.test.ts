@@ -30,12 +30,12 @@ it('reads like typed words for a customer, with addresses that can be opened', (
 })
 
 it('keeps the figures of selected cells, in a table that Excel and LibreOffice can read', () => {
-  const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '3-4']
+  const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '2026-01-01 08:02:37', '3-4']
   const page = mount(MarkdownText, {
-    props: { source: `|${'a|'.repeat(5)}\n|${'--:|'.repeat(5)}\n|${cells.join('|')}|` },
+    props: { source: `|${'a|'.repeat(6)}\n|${'--:|'.repeat(6)}\n|${cells.join('|')}|` },
     attachTo: document.body,
   })
-  const [first, , , , last] = page.findAll('td').map(({ element }) => element)
+  const [first, , , , , last] = page.findAll('td').map(({ element }) => element)
   getSelection()!.setBaseAndExtent(first!.firstChild!, 0, last!.firstChild!, 3)
   const clipboardData = new DataTransfer()
   first!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
@@ -51,6 +51,7 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
     ['(707.96)', false],
     ['-92.04', false],
     ['￥(800.00)', false],
+    ['2026-01-01 08:02:37', false],
     ['3-4', true],
   ])
   page.unmount()

@@ -23,7 +23,7 @@ import { usePreviewPanelWidth } from './usePreviewPanelWidth.ts'
 
 type ContentFile = Pick<ContentEntry, 'relativePath'> & Partial<ContentEntry>
 
-const PART_OF_PAGE = /\.(?:css|m?js|json|svg|png|jpe?g|gif|webp|avif|woff2?|ttf|otf)$/i
+const PART_OF_PAGE = /\.(?:html?|css|m?js|json|csv|svg|png|jpe?g|gif|webp|avif|woff2?|ttf|otf)$/i
 
 const stopServing = () => {
   launcher()
@@ -64,6 +64,8 @@ export function useDocumentPreview({
       error: describeFailure(error, '文件加载失败'),
     }))
     if (isLatest()) {
+      // The reader may have gone on to a page that this one leads to.
+      if (stays && outcome.htmlUrl) outcome.htmlUrl = outcome.htmlUrl.replace('?', '?stay&')
       // Systems also tell of what changes around a file. A film does not begin anew for that.
       const isSame =
         stays && outcome.updatedAt && outcome.updatedAt === preview.updatedAt && outcome.size === preview.size
@@ -221,11 +223,12 @@ export function useDocumentPreview({
     handleContentFileSelected,
     reloadDocumentPreview,
     ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
-    /** The document follows its file, and a page also what it loads from beside itself. */
+    /** The document follows its file, and a page also what it loads from beside itself, and what it leads to. */
     async handleContentChanged(paths: readonly string[] = []): Promise<void> {
       const { agentContentRelativePath: place, mode } = preview
       const folder = place.slice(0, place.lastIndexOf('/') + 1)
-      const isPart = mode === 'html' && paths.some((path) => path.startsWith(folder) && PART_OF_PAGE.test(path))
+      const isPart =
+        mode === 'html' && paths.some((path) => path !== place && path.startsWith(folder) && PART_OF_PAGE.test(path))
       // Without paths, anything may have changed.
       if (!place || !(isPart || paths.length === 0 || paths.includes(place))) return
       // Its own file is the same, and must be shown anew nevertheless.

@@ -830,3 +830,18 @@ it('half a message waits for its writer: through a sign-out, a kill and somebody
   Object.assign(localStorage, killed)
   expect((await openPage()).im.sending.draftMessage.value).toBe(`${sentence}可以发。`)
 })
+
+it('whoever has chosen somebody goes on writing to them after a look elsewhere, also without half a message', async () => {
+  const { im, isShown } = await openPage()
+  const lookElsewhere = async () => {
+    im.wantsToWrite.value = false
+    for (const isBack of [false, true]) {
+      isShown.value = isBack
+      await nextTick()
+    }
+    return im.wantsToWrite.value
+  }
+  expect(await lookElsewhere()).toBe(false)
+  im.selectConversation(im.friendConversations.value[0]!)
+  expect(await lookElsewhere()).toBe(true)
+})

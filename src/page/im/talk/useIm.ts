@@ -118,7 +118,10 @@ export function useIm() {
 
   /** The user has chosen where to write, until the composer has taken the focus. */
   const wantsToWrite = ref(false)
+  /** Somebody else only stands there because they are the first in the list. */
+  let chosenId = ''
   function selectConversation(conversation: Conversation): void {
+    chosenId = conversation.id
     errand.value = undefined
     firstFound.value = undefined
     panel.close()
@@ -170,8 +173,9 @@ export function useIm() {
     // Whoever comes here wants to see what was said.
     socket.checkLine()
     if (list.failure) void conversations.loadFriendList()
-    // Whoever has looked at something else in the middle of a sentence goes on with it.
-    if (sending.draftMessage.value && !panel.isOpen.value) wantsToWrite.value = true
+    // Whoever has looked at something else in the middle of a sentence, or of a conversation, goes on with it.
+    const isTalking = sending.draftMessage.value !== '' || activeConversation.value?.id === chosenId
+    if (isTalking && !panel.isOpen.value) wantsToWrite.value = true
   })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })

@@ -85,6 +85,39 @@ it('takes over pasted tables with what their rows lack, however many, in one cha
   expect([told.at(-1)!.match(/丙<\/p><\/td><td><\/td>/g)?.length, Math.max(...changes)]).toEqual([30, 1])
 })
 
+it('readers get what Word and WeChat hold: exponents, cells beside each other, lines of code, titles in the middle, colours', async () => {
+  const { told, editor } = write('')
+  await nextTick()
+  const paste = (html: string) => {
+    editor().commands.selectAll()
+    editor().view.pasteHTML(html)
+    return told.at(-1)
+  }
+  expect(
+    paste(`
+      <p class=MsoNormal align=center style="text-align:center"><span style="font-size:15.0pt;color:red">题</span></p>
+      <p class=MsoNormal>3×10<sup>8</sup></p>`),
+  ).toBe('<p style="text-align: center"><span style="color: #ff0000; font-size: 20px">题</span></p><p>3×10⁸</p>')
+  expect(
+    paste(
+      '<table><tr><td rowspan=2>类</td><td>甲</td><td>1</td></tr><tr><td>乙</td><td>2</td></tr><tr><td colspan=2>合计</td><td>3</td></tr></table>',
+    )!.replace(/<\/?(?:p|table|tbody)>/g, ''),
+  ).toBe(
+    '<tr><td>类</td><td>甲</td><td>1</td></tr><tr><td></td><td>乙</td><td>2</td></tr><tr><td>合计</td><td></td><td>3</td></tr>',
+  )
+  expect(
+    paste(
+      '<section style="text-align: center"><section><strong style="color: rgb(255, 104, 39)">题</strong></section></section><section><ul><li></li></ul><pre><code><span>for q in all:</span></code><code><span>    print(q)</span></code></pre></section>',
+    ),
+  ).toBe(
+    '<p style="text-align: center"><span style="color: rgb(255, 104, 39)"><strong>题</strong></span></p><pre><code>for q in all:\n    print(q)</code></pre>',
+  )
+  // Browsers copy the looks of a page, which may be pale letters on black.
+  expect(paste('<span style="color: rgb(236, 236, 236); text-decoration-color: initial">夜里读的</span>')).toBe(
+    '<p>夜里读的</p>',
+  )
+})
+
 it('puts uploaded pictures behind each other, and none into another text', async () => {
   const said = vi.spyOn(toast, 'error').mockReturnValue()
   vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
@@ -155,6 +188,35 @@ it('takes pasted pictures one after the other, and what is written next behind t
   editor().commands.setNodeSelection(0)
   editor().view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Process', keyCode: 229, bubbles: true }))
   expect(editor().state.selection.empty).toBe(true)
+})
+
+it('pictures that come slowly stand where they were pasted, in their order, while people write on', async () => {
+  vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
+  vi.spyOn(toast, 'success').mockReturnValue()
+  const uploads: (() => void)[] = []
+  const uploadImage = ({ name }: File) =>
+    new Promise<{ url: string }>((done) => {
+      uploads.push(() => done({ url: `https://files.example/${name}` }))
+    })
+  const { told, editor } = write('<p>看图：</p>', { uploadImage })
+  await nextTick()
+  editor().commands.focus('end')
+  for (const name of ['1.png', '2.png']) {
+    const clipboardData = { files: [new File(['a'], name, { type: 'image/png' })], getData: () => '' }
+    editor().view.dom.dispatchEvent(
+      Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }),
+    )
+  }
+  editor().chain().splitBlock().insertContent('左边是重写，').run()
+  await flushPromises()
+  uploads[0]!()
+  await flushPromises()
+  editor().commands.insertContent('右边是翻译。')
+  uploads[1]!()
+  await flushPromises()
+  expect(told.at(-1)!.replace(/<img src="https:..files.example.(\d)[^>]*>/g, '[$1]')).toBe(
+    '<p>看图：</p>[1][2]<p>左边是重写，右边是翻译。</p>',
+  )
 })
 
 it('opens links in the browser, whatever they are', async () => {

@@ -61,7 +61,9 @@ export function watchWindow(settings) {
       event.preventDefault()
       return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
     }
-    if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key)))
+    // In Word, the first copies the looks of a text; a browser would show its own tools, or its windows.
+    const isTool = event.shiftKey && (key === 'c' || key === 'delete')
+    if (browserKeys.test(key) || isHistory || (command && !event.altKey && (isTool || browserLetters.test(key))))
       event.preventDefault()
   })
 

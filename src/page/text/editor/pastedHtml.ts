@@ -1,0 +1,89 @@
+/** What other programs say in ways that the kit, or a finished description, knows nothing of. */
+import { raiseSigns } from '#shared/raisedSigns.ts'
+import { RAISED } from '../pasted.ts'
+import { normalizeContentAlign, normalizeFontSize, normalizeTextColor } from '../richText.ts'
+
+const BLOCKS =
+  'address, article, blockquote, center, dd, div, dl, dt, figure, h1, h2, h3, h4, h5, h6, hr, img, li, ol, p, pre, section, table, ul'
+/** Word writes these by their names. */
+const NAMED_COLORS: Record<string, string> = {
+  aqua: '#00ffff',
+  blue: '#0000ff',
+  fuchsia: '#ff00ff',
+  gray: '#808080',
+  green: '#008000',
+  lime: '#00ff00',
+  maroon: '#800000',
+  navy: '#000080',
+  olive: '#808000',
+  purple: '#800080',
+  red: '#ff0000',
+  silver: '#c0c0c0',
+  teal: '#008080',
+  yellow: '#ffff00',
+}
+
+/** Blocks of code have each line in an element of its own in WeChat's articles, which would run together. */
+function writeLines(code: Element): void {
+  for (const end of code.querySelectorAll('br')) end.replaceWith('\n')
+  const lines = [...code.querySelectorAll(':scope > code, :scope > div')]
+  if (lines.length > 1) code.textContent = lines.map((line) => line.textContent.replace(/\n$/, '')).join('\n')
+}
+
+/** WeChat's articles and many web pages have no paragraphs, and say beside their words where those stand. */
+function makeParagraphs(content: DocumentFragment): void {
+  for (const place of content.querySelectorAll('section, div, center, td, th'))
+    if (place.textContent.trim() && !place.querySelector(BLOCKS) && !place.closest('pre')) {
+      const paragraph = document.createElement('p')
+      paragraph.append(...place.childNodes)
+      place.append(paragraph)
+    }
+  for (const block of content.querySelectorAll<HTMLElement>('p, h1, h2, h3, h4, h5, h6')) {
+    const place = block.closest<HTMLElement>('center, [align]:not(table), [style*="text-align"]')
+    // A table that stands in the middle has its words where its cells say.
+    if (!place || block.closest('td, th')?.contains(place) === false) continue
+    const align = place.matches('center') ? 'center' : place.style.textAlign || place.getAttribute('align')
+    // The kit puts the styles of a whole Word document behind those of its single paragraphs.
+    if (normalizeContentAlign(align)) block.style.setProperty('text-align', align, 'important')
+  }
+}
+
+/** The editor shows no colour and no size that readers won't see. */
+function dressWords(words: HTMLElement): void {
+  const { style } = words
+  // What a browser copies has the looks of its page: pale letters, when that is dark.
+  const isOfPage = words.getAttribute('style')!.includes('text-decoration-color: initial')
+  const points = /^([\d.]+)pt$/.exec(style.fontSize)?.[1]
+  const pixels = Math.round(points ? (Number(points) * 4) / 3 : parseFloat(style.fontSize))
+  const size = normalizeFontSize(`${pixels}px`)
+  style.fontSize = size && !isOfPage ? `${size}px` : ''
+  style.color = isOfPage ? '' : normalizeTextColor(NAMED_COLORS[style.color] ?? style.color)
+}
+
+/** For `transformPastedHTML`. */
+export function readPastedHtml(html: string): string {
+  // Parts of a table may stand alone in it, and nothing in it runs or loads.
+  const template = document.createElement('template')
+  template.innerHTML = html
+  const { content } = template
+  // Its own words.
+  if (content.querySelector('[data-pm-slice]')) return html
+  for (const code of content.querySelectorAll('pre')) writeLines(code)
+  // "3×10⁸" would be 3×108.
+  for (const raised of content.querySelectorAll(RAISED)) {
+    const signs = raiseSigns(raised.textContent)
+    if (signs !== raised.textContent) raised.textContent = signs
+  }
+  for (const list of content.querySelectorAll('ul, ol'))
+    if (!list.textContent.trim() && !list.querySelector('img')) list.remove()
+  makeParagraphs(content)
+  // The kit reads looks from spans alone.
+  for (const strong of content.querySelectorAll(':is(strong, b, em, i)[style]')) {
+    const words = document.createElement('span')
+    words.setAttribute('style', strong.getAttribute('style')!)
+    words.append(...strong.childNodes)
+    strong.append(words)
+  }
+  for (const words of content.querySelectorAll<HTMLElement>('span[style]')) dressWords(words)
+  return template.innerHTML
+}
