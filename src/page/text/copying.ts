@@ -42,13 +42,15 @@ function setFormat(cell: Element, format: string, excel = format): void {
  */
 function addValue(cell: Element, words: string): void {
   const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
-  if (!sign.includes('(') && !percent && !/^\.\d0$/.test(part)) return
+  const isBracketed = sign.includes('(')
+  if (!isBracketed && !percent && !/^\.\d0$/.test(part)) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  const figure = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
-  const format = sign.includes('(') ? `${figure};(${figure})` : figure
+  // A format that Calc doesn't bring along becomes any other of the sheet that it is pasted into: "(1,195.50)" showed as
+  // "($1,196)", or as a day. It has none with brackets.
+  const format = `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}`
   // Writer writes the value out anew. Excel knows all others by their signs.
-  setFormat(cell, format, format === '0.00' ? String.raw`0\.00` : '')
+  setFormat(cell, format, format === '0.00' && !isBracketed ? String.raw`0\.00` : '')
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
