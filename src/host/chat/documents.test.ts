@@ -384,6 +384,21 @@ describe('what the agent gets for a question', () => {
     const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, question, 900)
     expect(chosen.map(({ label }) => label.split(' ')[1])).toEqual([sheet])
   })
+  it.each(['12月5日东湖店卖了什么？', '12-05 有没有退货'])('gives the sales of the day for "%s"', async (question) => {
+    const sales = [...Array(400).keys()].map((at) => [
+      new Date(Date.UTC(2026, 11, 1 + Math.floor(at / 13))),
+      `20261200${1000 + at}`,
+      at % 2 ? '东湖店' : '人民路店',
+      '龙井茶 250g',
+      12.5,
+    ])
+    const sheet = XLSX.utils.aoa_to_sheet([['日期', '单号', '门店', '商品', '金额'], ...sales], { UTC: true })
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '销售'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const { sections } = (await parse('销售.xlsx', file)).data!
+    const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, question, 2600)
+    const text = chosen.map((chunk) => chunk.text).join('\n')
+    expect(sales.slice(52, 65).filter(([, number]) => !text.includes(String(number)))).toEqual([])
+  })
   it('tells of each carton in a packing list its bill of lading, under the names of its columns', async () => {
     const cartons = [...Array(300).keys()].map((at) => [
       at % 100 ? null : `MSKU123456${at / 100}`,

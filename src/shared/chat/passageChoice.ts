@@ -19,7 +19,7 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and the sheet, the row or the revisions that somebody asks for. */
+/** Of two versions, what one of them has alone comes next, and the sheet, row, day or revisions that somebody asks for. */
 const CHANGE_WEIGHT = 5000
 export const REVISIONS_LABEL = '修订'
 const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
@@ -135,6 +135,11 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
   return rows.some((row) => row >= Number(first) && row <= Number(last))
 }
 
+/** People ask for 12月25日 where a sheet has 2026-12-25 or 12/25/26. */
+const DAY = /(?<!\d)(\d{1,2}) ?[月/-] ?(\d{1,2})(?!\d)/g
+const readDays = (text: string) =>
+  [...text.matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
+
 const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 /** "12月合计多少": of a workbook with a sheet for each month, one is meant, and not the one called "2月". */
@@ -168,9 +173,11 @@ export function selectRelevantChunks(
 ): DocumentChunk[] {
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
+  const days = readDays(query)
   const isWanted = (chunk: DocumentChunk) =>
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
+    (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
     const chunk = documentChunks[position]!
