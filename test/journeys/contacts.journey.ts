@@ -102,6 +102,10 @@ it('people write to each other, each message once, also after the line was cut',
   await expect.poll(() => JSON.stringify(anna.heard())).toContain('MESSAGE_RECALLED')
   await page.getByRole('button', { name: '重新编辑' }).click()
   expect(await composer.inputValue()).toBe('这是新门头')
+  const said = log.getByText('你看看？')
+  await said.evaluate((words) => getSelection()!.selectAllChildren(words))
+  await said.dragTo(composer)
+  expect(await composer.inputValue()).toBe('这是新门头你看看？')
 
   // A part of an address can be selected, and only a click opens it.
   await anna.say('https://menu.example.com/new')

@@ -45,8 +45,8 @@ const HIDDEN_SHEET = '（隐藏）'
 /** Whole sentences would come again and again. */
 const MOST_MERGED_TEXT = 40
 
-/** Words, and the numbers of papers, goods and days: "0078000001", "8471.30.00.00", "2026/12/30". */
-const NAMES_SOMETHING = /\p{L}|^0\d|^\d{8,}$|\d[-./]\d+[-./]\d/u
+/** Words, and the numbers of papers, goods and days: "0078000001", "8471.30.00.00", "2026/12/30". "15000000" is a budget. */
+const NAMES_SOMETHING = /\p{L}|^0\d|^\d{10,}$|\d[-./]\d+[-./]\d/u
 
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {

@@ -388,7 +388,7 @@ describe('what the agent gets for a question', () => {
     const cartons = [...Array(300).keys()].map((at) => [
       at % 100 ? null : `MSKU123456${at / 100}`,
       at % 100 ? null : `00780000${at / 100}`,
-      at % 100 ? null : 1250.5,
+      at % 100 ? null : 15_000_000,
       `69012340${10_000 + at}`,
       `${800 + at}.5 KG`,
       'N/M',
@@ -404,6 +404,12 @@ describe('what the agent gets for a question', () => {
     const { sections } = (await parse('装箱单.xlsx', file)).data!
     expect(sections.at(-1)!.text.split('\n').at(-1)).toBe('MSKU1234562\t007800002\t\t6901234010299\t1099.5 KG\tN/M')
     expect([...new Set(sections.slice(1).map(({ head }) => head))]).toEqual(['柜号\t提单号\t柜重\t条码\t毛重\t唛头'])
+  })
+  it('names the columns of a duty roster by their names, also where one stands above three', async () => {
+    const weeks = [...Array(300).keys()].map((at) => [`第${at}周`, '王敏', '李雷', '韩梅', '东楼', '无'])
+    const sheet = XLSX.utils.aoa_to_sheet([['周次', '值班人', '', '', '地点', '备注'], ...weeks])
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '值班表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('值班表.xlsx', file)).data!.sections.at(-1)!.head).toBe('周次\t值班人\t\t\t地点\t备注')
   })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
@@ -648,6 +654,10 @@ describe('PDF files', () => {
     const inertia = [put('EI ≤ 1.92×10 mm', 56.8, 86), drawLater('⁹', 117.5, 3.6), drawLater(' ', 121.1, 21.7)]
     expect(normalizePdfTextItems([...inertia, drawLater('⁴', 142.8, 3.6)])).toBe('EI ≤ 1.92×10⁹ mm⁴')
     expect(normalizePdfTextItems([put('x y z', 56.8, 31.3), drawLater('₁ ₁', 62.8, 15.6)])).toBe('x₁ y₁ z')
+    const inertiaOfBeam = [put('截面惯性矩 取 1.92×10 mm 满足 规范 的要求', 56.8, 242), drawLater('⁹', 187.5, 4.5)]
+    expect(normalizePdfTextItems(inertiaOfBeam)).toBe('截面惯性矩 取 1.92×10⁹ mm 满足 规范 的要求')
+    const hebrew = [put('שלום', 300, 30), put(' ', 296, 4), drawLater('12 34 ', 260, 36), put('אב', 240, 20)]
+    expect(normalizePdfTextItems(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
     expect(normalizePdfTextItems(accent)).toBe('le caf´e')
   })

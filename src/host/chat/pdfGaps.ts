@@ -29,24 +29,20 @@ const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, 
   transform: transform?.with(4, start),
 })
 
-/** Signs are about as wide in most fonts: narrow ones, capitals, broad ones; the others take half their height. */
-const WIDTHS: readonly [RegExp, number][] = [
-  [/[\s.,:;'|/()[\]fijltI¹²³°′]/, 0.29],
-  [/[MWmw]/, 0.8],
-  [/[A-Z]/, 0.66],
-]
-const measure = (text: string) =>
-  [...text].reduce((sum, sign) => sum + (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.5), 0)
+const NARROW = /[\s.,:;'|/()[\]fijltI¹²³°′]/
+const widthOfSign = (sign: string) => (sign >= '\u2E80' ? 1 : NARROW.test(sign) ? 0.29 : 0.5)
+/** About as wide as the text is in most fonts. */
+const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
 
 /** What stands before the sign, the sign, and what follows; undefined where the piece has no gap for it. */
 function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
   const { str = '' } = piece
   const isGap = str === ' '
   // The reader makes some blanks longer than they are.
-  if (isGap && startOf(sign) > startOf(piece) + 0.5) return undefined
+  if (isGap && startOf(sign) > startOf(piece) + 0.1 * heightOf(piece)) return undefined
   if (widthOf(sign) > (isGap ? widthOf(piece) : WIDEST_INNER_GAP * heightOf(piece)) + 0.5) return undefined
-  const before = (startOf(sign) - startOf(piece)) / heightOf(piece)
-  const distance = (gap: number) => Math.abs(measure(str.slice(0, gap)) - before)
+  const scale = widthOf(piece) / measure(str)
+  const distance = (gap: number) => Math.abs(startOf(piece) + scale * measure(str.slice(0, gap)) - startOf(sign))
   const gaps = [...str.matchAll(/ /g)].map(({ index }) => index)
   const [gap] = gaps.toSorted((one, other) => distance(one) - distance(other))
   if (gap === undefined) return undefined
@@ -90,9 +86,11 @@ export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
     const isOverOthers = Boolean(item.str) && startOf(item) + 0.5 < lineEnd
     // What leads from one such sign to the next is no blank of the text.
     const isWayBack: boolean = isBack && isOverOthers && item.str === ' '
-    const signs = isOverOthers && item.str !== ' ' ? cutSigns(item).filter((sign) => !putBack(sign)) : [item]
-    isBack = isWayBack || signs.length === 0
-    filled.push({ ...item, str: isWayBack ? '' : signs.map(({ str }) => str).join(' ') })
+    const signs = isOverOthers && item.str !== ' ' ? cutSigns(item) : []
+    const left = signs.filter((sign) => !putBack(sign))
+    const hasMoved = left.length < signs.length
+    isBack = isWayBack || (hasMoved && left.length === 0)
+    filled.push(isWayBack || hasMoved ? { ...item, str: left.map(({ str }) => str).join(' ') } : item)
     lineEnd = Math.max(lineEnd, endOf(item))
     if (item.hasEOL) [lineStart, lineEnd, isBack] = [filled.length, -Infinity, false]
   }

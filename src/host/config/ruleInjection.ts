@@ -97,11 +97,16 @@ export function moveOutOfRuleBlocks(workspace: string, fileName: string, before:
     const [old] = findBlocks(before, blockId)
     const [block] = findBlocks(content, blockId)
     if (!old || !block) return content
-    const known = new Set(before.slice(old.bodyStart, old.bodyEnd).split('\n'))
+    const known = before.slice(old.bodyStart, old.bodyEnd).split('\n')
+    const written = content.slice(block.bodyStart, block.bodyEnd).split('\n')
+    // Beside the changes all lines are the client's, and so are those that stood there before: a table of one's own has some that rules have, too.
+    const first = written.findIndex((line, at) => line !== known[at])
+    const last = written.findLastIndex((line, at) => line !== known.at(at - written.length))
+    const replaced = new Set(known.slice(first, last + 1 - written.length || undefined))
     const [rules, own]: [string[], string[]] = [[], []]
     let lines = rules
-    for (const line of content.slice(block.bodyStart, block.bodyEnd).split('\n')) {
-      if (line.trim() !== '') lines = known.has(line) ? rules : own
+    for (const [at, line] of written.entries()) {
+      if (line.trim() !== '') lines = at < first || at > last || replaced.has(line) ? rules : own
       lines.push(line)
     }
     if (own.length === 0) return content

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { readText } from '#shared/values.ts'
 import { machine } from './machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from './paths.ts'
 import { shellIfAny } from './shellAccess.ts'
@@ -134,6 +135,17 @@ export function preferQuelAgentHomePath(rawPath: unknown): string {
 export function pickPreferredQuelAgentHomePath(candidates: unknown): string {
   const list = Array.isArray(candidates) ? candidates : [candidates]
   return list.map(preferQuelAgentHomePath).find((candidate) => candidate !== '') ?? ''
+}
+
+/** Where a place of the client home that this one was copied from lies now; undefined for every other place. */
+export function findInThisHome(stored: unknown): string | undefined {
+  const place = readText(stored)
+  const { DIRIDUZU_HOME } = clientPaths()
+  const parts = place.split(/[\\/]/)
+  const home = parts.lastIndexOf(path.basename(DIRIDUZU_HOME))
+  if (home < 1 || parts.includes('..') || isPathInsideOrEqual(DIRIDUZU_HOME, place)) return undefined
+  const own = path.join(DIRIDUZU_HOME, ...parts.slice(home + 1))
+  return fs.existsSync(path.dirname(own)) ? own : undefined
 }
 
 /** Two levels above the host's main module: the project's own folder in a run from the source tree. */

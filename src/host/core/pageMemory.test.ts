@@ -41,6 +41,10 @@ it('keeps long texts as long as the memory names them', () => {
   fs.rmdirSync(held)
   expect(loadPageText('contract-1')).toBe('合同\r\n'.repeat(3))
   expect(() => loadPageText('contract-2')).toThrow()
+  // A power cut left half of the memory: the page still knows what it names.
+  fs.writeFileSync(path.join(host.home, 'page-memory.json'), '{"drafts":"{')
+  expect(loadPageMemory()).toEqual({})
+  expect(loadPageText('contract-1')).toBe('合同\r\n'.repeat(3))
   keepPageText({ name: 'contract-1', text: '' })
   expect(fs.readdirSync(path.join(host.home, 'page-texts'))).toEqual([])
   for (const name of ['../page-memory', '', null]) expect(() => keepPageText({ name, text: 'x' })).toThrow()

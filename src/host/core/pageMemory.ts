@@ -55,9 +55,12 @@ export function keepPageText(given: unknown): void {
   writeStateFile(file, text)
 }
 
-/** A page that was killed could not forget them any more. One that somebody holds goes another time: the memory is not kept back for it. */
+/**
+ * A page that was killed could not forget them any more. One that somebody holds goes another time: the memory is not kept back for it.
+ * When the memory itself is gone or was damaged, the page's storage still names them.
+ */
 function dropStrayTexts(memory: readonly string[]): void {
-  if (!fs.existsSync(textFolder())) return
+  if (memory.length === 0 || !fs.existsSync(textFolder())) return
   for (const file of fs.readdirSync(textFolder())) {
     const name = path.parse(file).name
     if (!memory.some((text) => text.includes(name)))

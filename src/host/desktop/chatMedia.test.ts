@@ -32,6 +32,17 @@ it('serves pictures, films and sound to whoever knows the address, and nothing e
   const picture = await ask('createContent/主图 B款(新).png')
   expect([picture.status, picture.headers.get('content-type'), await picture.text()]).toEqual([206, 'image/png', '234'])
   expect((await ask(path.join(workspace, '片头.mp4'))).headers.get('content-type')).toBe('video/mp4')
+  const read = async (origin: string) => {
+    const { headers } = await fetch(
+      `${url}x?${new URLSearchParams({ path: 'createContent/主图 B款(新).png', workspace })}`,
+      { headers: { origin } },
+    )
+    return headers.get('access-control-allow-origin')
+  }
+  expect(await Promise.all(['http://quelvar.localhost', 'https://localhost.example'].map(read))).toEqual([
+    'http://quelvar.localhost',
+    null,
+  ])
   // A colleague made it.
   const places = new URLSearchParams([
     ['path', 'createContent/主图 B款(新).png'],

@@ -39,7 +39,10 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   const address = URL.parse(request.url ?? '', 'http://localhost')
   if (!address?.pathname.startsWith(`/${secret}/`)) throw new Refusal(403, 'Forbidden')
   const file = findMedium(address)
+  const { origin = '' } = request.headers
   await sendFile(request, response, file, (await fs.promises.stat(file)).size, {
+    // The page reads a picture that is dragged into a message; other sites, which may have been given one, only show it.
+    ...(/(?:^|\.)localhost$/.test(URL.parse(origin)?.hostname ?? '') && { 'Access-Control-Allow-Origin': origin }),
     'Content-Type': resolvePreviewServerContentType(file),
     'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
     'X-Content-Type-Options': 'nosniff',

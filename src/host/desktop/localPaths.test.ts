@@ -78,6 +78,14 @@ it('finds a file that came from a Mac by the name that is read', async () => {
   expect(await find(read!)).toBe(stored)
 })
 
+it('finds what an agent made before its home was copied to another computer', async () => {
+  const file = path.join(clientPaths().DIRIDUZU_HOME, 'workspaces', 'xiaochen', '报价单 2026.csv')
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.writeFileSync(file, '1.4*2米')
+  expect(await find('/home/old/.quelagent/workspaces/xiaochen/报价单 2026.csv')).toBe(path.relative(workspace, file))
+  expect(await find('/home/old/.quelagent/workspaces/xiaochen/gone.csv')).toContain('(missing)')
+})
+
 describe('showing a place', () => {
   it('opens folders, selects files, and never opens what could be a program', async () => {
     write('tool.sh', 'App.app/Contents/Info.plist')

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { readRecord, readText } from '#shared/values.ts'
+import { findInThisHome } from '../core/clientHome.ts'
 import { expandUserHomePath, isSafeChildPath } from '../core/paths.ts'
 import { isFolder } from '../core/places.ts'
 
@@ -111,7 +112,10 @@ export function resolveExistingOpenableLocalPath(
   options?: { allowWorkspaceRelative?: boolean },
 ): ResolvedLocalPath {
   const resolved = resolveOpenableLocalPath(payload, options)
-  return { ...resolved, path: resolveWhitespaceTolerantLocalPath(resolved.path) }
+  const found = resolveWhitespaceTolerantLocalPath(resolved.path)
+  // Conversations that came along from another computer name the files where they lay there.
+  const moved = fs.existsSync(found) ? undefined : findInThisHome(resolved.path)
+  return { ...resolved, path: moved ? resolveWhitespaceTolerantLocalPath(moved) : found }
 }
 
 /** Names with a dot in front are where programs keep keys and histories. What a document loads never comes from there. */

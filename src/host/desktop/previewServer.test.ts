@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
+import vm from 'node:vm'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../test/computingTime.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
@@ -55,6 +56,45 @@ it('shows a document with what lies beside it, and nothing else', async () => {
   expect(await statusOf(url, { method: 'POST' })).toBe(405)
   write('site 1/桌卡 100%.csv', 'all')
   expect(await statusOf(`${url.href.replace(/report.*/, '')}桌卡 100%.csv`)).toBe(200)
+})
+
+it('goes on with the page that a reader was led to, and with no other one where the new one still waits for its programs', async () => {
+  const kept = new Map<string, string>()
+  const sessionStorage = {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, value: string) => kept.set(name, value),
+  }
+  async function show(address: URL): Promise<string> {
+    const [answer] = (await once(http.get(address, { headers: { 'sec-fetch-dest': 'iframe' } }), 'response')) as [
+      http.IncomingMessage,
+    ]
+    const [, program = ''] = /<script>([^<]*)<\/script>$/.exec((await answer.toArray()).join('')) ?? []
+    let next = address.pathname
+    const replace = (place: string) => {
+      next = place
+    }
+    const { pathname, search } = address
+    const document = { currentScript: { remove: () => undefined } }
+    const location = { pathname, search, replace }
+    vm.runInNewContext(program, {
+      parent: 0,
+      top: 0,
+      document,
+      location,
+      sessionStorage,
+      addEventListener: () => undefined,
+    })
+    return path.basename(next)
+  }
+  const stay = ({ href }: URL) => show(new URL(href.replace('?', '?stay&')))
+  const report = await serve()
+  write('site 1/details.html', 'details')
+  await show(report)
+  await show(new URL('details.html', report))
+  expect(await stay(report)).toBe('details.html')
+  expect(await stay(await serve(write('site 1/slow.html', '<script src="https://far.example/a.js"></script>')))).toBe(
+    'slow.html',
+  )
 })
 
 it('shows a page in an encoding of its own, with its program', async () => {

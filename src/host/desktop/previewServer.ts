@@ -89,13 +89,21 @@ export async function serveResolvedLocalPreviewFile(
 
 /** A page is loaded anew with every change that its agent makes: its reader stays at the same place, also on a page that it led to. */
 const KEEP_PLACE = `<script>{
-  if (parent === top) sessionStorage.setItem('page', location.pathname)
+  if (parent === top) {
+    sessionStorage.setItem('page', location.pathname)
+    if (location.search.startsWith('?v=')) sessionStorage.setItem('opened', location.pathname)
+  }
   const key = 'place of ' + location.pathname
   addEventListener('pagehide', () => sessionStorage.setItem(key, scrollY))
   addEventListener('load', () => location.hash || scrollY || scrollTo({ top: sessionStorage.getItem(key), behavior: 'instant' }))
   document.currentScript.remove()
 }</script>`
-const GO_ON = `<script>location.replace(sessionStorage.getItem('page') ?? location.pathname)</script>`
+/** One that was opened a moment ago may still wait for its programs, and has not told yet that it is there: another one's reader was elsewhere. */
+const GO_ON = `<script>{
+  if (sessionStorage.getItem('opened') !== location.pathname)
+    for (const name of ['opened', 'page']) sessionStorage.setItem(name, location.pathname)
+  location.replace(sessionStorage.getItem('page'))
+}</script>`
 
 // ── Requests ───────────────────────────────────────────────────────────────
 

@@ -1,28 +1,15 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit, listOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
-import { clientPaths } from '../core/clientHome.ts'
+import { createEdit, listOf, readSection, recordsOf, type JsonRecord } from '../config/values.ts'
+import { clientPaths, findInThisHome } from '../core/clientHome.ts'
 import { isHeldFile } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
 import { readAnyText } from '../core/textFiles.ts'
 import { listSubfolders } from '../runtime/workspaceRules.ts'
 
 // People copy their home to a new computer, or get another name there. The gateway's files then name folders of the former
 // home, which it may not even make here: it would not start, and the conversations would seem empty.
-
-/** Where a place of the former client home lies in this one; undefined for every other place. */
-function findInThisHome(stored: unknown): string | undefined {
-  const place = textOf(stored)
-  const { DIRIDUZU_HOME } = clientPaths()
-  const parts = place.split(/[\\/]/)
-  const home = parts.lastIndexOf(path.basename(DIRIDUZU_HOME))
-  if (home < 1 || parts.includes('..') || isPathInsideOrEqual(DIRIDUZU_HOME, place)) return undefined
-  const own = path.join(DIRIDUZU_HOME, ...parts.slice(home + 1))
-  return fs.existsSync(path.dirname(own)) ? own : undefined
-}
 
 function moveFields(records: JsonRecord[], fields: string[]): boolean {
   const edit = createEdit()

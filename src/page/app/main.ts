@@ -30,6 +30,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
+import { dragAsCopied } from '../text/copying.ts'
 import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
@@ -48,6 +49,7 @@ passEscapeOn()
 countDoublePressesOnce()
 keepPastedWords()
 showFocusInDialogs()
+dragAsCopied()
 tellOfStrayFiles()
 hearLostLetters()
 void launcher()

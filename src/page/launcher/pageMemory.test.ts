@@ -54,6 +54,13 @@ test('the newer text holds, whichever side could not write it down', async () =>
   memory.keep('sales', { body: 'too' })
   expect(await readNext()).toEqual({ body: 'only there' })
   noRoom.mockRestore()
+
+  // A power cut took the host's file: it gets back what still stands in the page's storage, though nothing has changed.
+  memory.keep('main', { body: 'both' })
+  delete onDisk['turns:7']
+  expect(await readNext()).toEqual({ body: 'both' })
+  memory.keep('main', { body: 'both' })
+  expect(onDisk['turns:7']).toContain('both')
 })
 
 test('without the host the page keeps it alone', async () => {

@@ -49,10 +49,11 @@ async function store(key: string, text: string): Promise<void> {
 /** Before anybody reads it. Either side may have the newer text: the browser is late, and the host may have failed to write. */
 export async function recallPageMemory(): Promise<void> {
   try {
-    for (const [key, text] of Object.entries((await launcher().pageMemoryLoad?.()) ?? {})) {
-      if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
-      else behind.add(key)
-    }
+    const kept = (await launcher().pageMemoryLoad?.()) ?? {}
+    for (const [key, text] of Object.entries(kept)) if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
+    // Also what the host knows nothing of: its file may have been damaged.
+    for (const key of Object.keys(globalThis.localStorage ?? {}))
+      if (writtenAt(textOf(key)) > writtenAt(kept[key] ?? '')) behind.add(key)
   } catch (error) {
     console.warn('[quelvar] what the host keeps for the page could not be read:', error)
   }

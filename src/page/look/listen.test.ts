@@ -21,7 +21,7 @@ it('an Esc that takes back a Chinese word closes nothing; the next one does', ()
 it('keys go where they are meant: Esc past a closed list, an early arrow into its menu, Ctrl+A into what is written or read', () => {
   const releases = [passEscapeOn(), passArrowsToMenus(), keepSelectAllInTexts()]
   document.body.innerHTML = `
-    <section><div class="el-select"><input class="el-select__input" aria-expanded="false"></div></section><textarea></textarea>
+    <section><div class="el-select"><input class="el-select__input" aria-expanded="false"></div></section><textarea></textarea><quelvar-dialog></quelvar-dialog>
     <main><div class="prose"><p>运行：</p><pre><code>npm i\nnpm start\n</code></pre></div></main>
     <div class="el-dropdown"><button id="more" aria-expanded="true">更多</button></div>
     <ul aria-labelledby="more"><li role="menuitem" tabindex="-1">技能</li><li role="menuitem" tabindex="-1">配置</li></ul>`
@@ -38,7 +38,8 @@ it('keys go where they are meant: Esc past a closed list, an early arrow into it
 
   press('#more', { code: 'ArrowDown' })
   expect(document.activeElement!.textContent).toBe('配置')
-  expect(['#more', 'textarea'].map((place) => press(place, { key: 'a', ctrlKey: true }))).toEqual([true, false])
+  const places = ['#more', 'textarea', 'quelvar-dialog']
+  expect(places.map((place) => press(place, { key: 'a', ctrlKey: true }))).toEqual([true, false, false])
 
   getSelection()!.collapse(document.querySelector('code')!.firstChild, 3)
   press('#more', { key: 'a', ctrlKey: true })

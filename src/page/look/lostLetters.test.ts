@@ -7,7 +7,9 @@ it('a sentence that was begun while nothing took its words is not sent without t
   hearLostLetters()
   const field = document.body.appendChild(document.createElement('textarea'))
   let now = 0
-  const type = (place: Element, keys: string, pauseMs = 120) => {
+  const type = (place: HTMLElement, keys: string, pauseMs = 120) => {
+    if (place === field) field.focus()
+    else field.blur()
     for (const [at, key] of [...keys].entries()) {
       now += at === 0 ? pauseMs : 120
       const event = new KeyboardEvent('keydown', { key: key === '\n' ? 'Enter' : key, bubbles: true })
@@ -27,5 +29,9 @@ it('a sentence that was begun while nothing took its words is not sent without t
   expect(send('15 boxe', '15 boxes', 1200)).toBe(false)
   expect(send('15 boxes\n', '3 more')).toBe(false)
   expect(send('  ', '3 more')).toBe(false)
+
+  // A scanner's first figure brings the focus along.
+  document.body.addEventListener('keydown', () => field.focus(), { once: true })
+  expect(send('6', '901234000016')).toBe(false)
   field.remove()
 })

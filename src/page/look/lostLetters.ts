@@ -2,7 +2,7 @@
  * Whoever doesn't look writes on while no place takes their words: the window is starting, a reply is awaited, something
  * covers the composer. As soon as it has the focus, the rest of the sentence would stand there, and be sent.
  */
-import { FIELDS } from './beginWriting.ts'
+import { isWriting } from './beginWriting.ts'
 import { listen } from './listen.ts'
 import { toast } from './toast.ts'
 
@@ -19,15 +19,16 @@ const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 
 export function hearLostLetters(): void {
   let lastKeyAt = -Infinity
-  const hear = (event: KeyboardEvent) => {
+  const begin = ({ key, timeStamp }: KeyboardEvent) => {
     // By the time of the keys themselves: a busy window hears them late, and all at once.
-    if (event.timeStamp - lastKeyAt > PAUSE_MS) forget()
-    lastKeyAt = event.timeStamp
-    if ((event.target as Element).closest(FIELDS)) return
-    if (event.key === 'Enter') forget()
-    else isTorn ||= isLetter(event)
+    if (timeStamp - lastKeyAt > PAUSE_MS || (key === 'Enter' && !isWriting())) forget()
+    lastKeyAt = timeStamp
   }
-  listen(window, 'keydown', hear, { capture: true })
+  listen(window, 'keydown', begin, { capture: true })
+  // Heard last: many a letter brings the focus to the field first, and lands there.
+  listen(window, 'keydown', (event) => {
+    if (!isWriting()) isTorn ||= isLetter(event)
+  })
   listen(window, 'pointerdown', forget, { capture: true })
 }
 

@@ -3,7 +3,7 @@ import { keepScannersOffButtons } from './scanner.ts'
 
 it('a scanned code does not press the button that was pressed last, and is ended by its Enter in a field', () => {
   const release = keepScannersOffButtons()
-  document.body.innerHTML = '<button>立即执行</button><input>'
+  document.body.innerHTML = '<button>立即执行</button><input><quelvar-dialog tabindex="0"></quelvar-dialog>'
   const isHeard = (selector: string, keys: string[], takesMs: number) => {
     const place = document.querySelector<HTMLElement>(selector)!
     place.focus()
@@ -22,6 +22,8 @@ it('a scanned code does not press the button that was pressed last, and is ended
     true,
   ])
   expect(isHeard('button', ['7', 'Tab', 'Enter'], 2)).toBe(true)
+  // What is asked by the shell has its field inside.
+  expect(isHeard('quelvar-dialog', code, 2)).toBe(true)
   release()
   document.body.replaceChildren()
 })

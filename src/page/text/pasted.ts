@@ -1,5 +1,6 @@
 /** What a paste brings besides its text. */
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
@@ -17,6 +18,15 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
     offered.some(({ name }) => name === NAMELESS) &&
     extractPlainTextFromRichText(clipboard?.getData('text/html')) !== ''
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
+}
+
+/** Of a picture that is dragged within the client, browsers tell the address alone, and nobody else can read one of this machine. */
+export function readOwnPicture(dragged: DataTransfer): string | undefined {
+  const { body } = new DOMParser().parseFromString(dragged.getData('text/html'), 'text/html')
+  const [picture, ...others] = body.querySelectorAll('img')
+  if (!picture || others.length > 0 || body.textContent.trim()) return undefined
+  const { protocol, hostname } = URL.parse(picture.src) ?? {}
+  return protocol === 'data:' || protocol === 'blob:' || isLoopbackHostname(hostname ?? '') ? picture.src : undefined
 }
 
 /** Words that stand over the line. */
@@ -59,6 +69,26 @@ function keepExponents(text: string, html: string): string {
   return signs.join('')
 }
 
+/** LibreOffice writes every paragraph of a table as a line of its own, and nobody could tell which cells make a row. */
+function keepRows(text: string, html: string): string {
+  if (text.includes('\t') || !/<table/i.test(html)) return text
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const read = ({ textContent }: Element) => textContent.replace(/\s+/g, ' ').trim()
+  const readCell = (cell: Element) => {
+    const paragraphs = [...cell.querySelectorAll('p')]
+    return paragraphs.length > 0 ? paragraphs.map(read) : [read(cell)]
+  }
+  return [...body.querySelectorAll('table')].reduce(
+    (words, { rows }) => {
+      const cells = [...rows].map((row) => [...row.cells].map(readCell))
+      const lines = cells.flat(2).join('\n')
+      if (!lines.trim()) return words
+      return words.replace(lines, () => cells.map((row) => row.map((cell) => cell.join(' ')).join('\t')).join('\n'))
+    },
+    text.replaceAll('\r\n', '\n'),
+  )
+}
+
 /** Word writes a line break within a paragraph as a vertical tab, a Mac's programs as a separator that shows as a blank. */
 export const breakLines = (text: string): string => text.replace(/[\v\u2028\u2029]/g, '\n')
 
@@ -67,10 +97,9 @@ export function readPastedWords(clipboard: DataTransfer): string {
   const text = breakLines(clipboard.getData('text/plain'))
   const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
+  const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName)
-    ? ''
-    : keepExponents(text, clipboard.getData('text/html'))
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepExponents(keepRows(text, html), html)
 }
 
 /** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */

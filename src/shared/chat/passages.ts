@@ -47,14 +47,17 @@ function findHead(rows: readonly string[]): { from: number; to: number } | undef
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
   if (across < 0) return undefined
-  // "合同号 | NB-18 | | 日期 | 12/30" stands above the names of a packing list, with gaps between what it tells.
-  const names = first.findIndex(
-    (row, index) =>
-      index > across &&
-      countCells(row) > countCells(first[across]!) + 1 &&
-      !row.some((cell) => FIGURE.test(cell)) &&
-      !isParted(first[index - 1]!, row),
-  )
+  // "合同号 | NB-18 | | 日期 | 12/30" stands above the names of a packing list. Names hold no figures.
+  const holdsFigures = (row: readonly string[]) => row.some((cell) => FIGURE.test(cell))
+  const names = holdsFigures(first[across]!)
+    ? first.findIndex(
+        (row, index) =>
+          index > across &&
+          countCells(row) > countCells(first[across]!) + 1 &&
+          !holdsFigures(row) &&
+          !isParted(first[index - 1]!, row),
+      )
+    : -1
   const at = names < 0 ? across : names
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
   return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }

@@ -209,13 +209,20 @@ it.each<[string, boolean, string, string]>([
     'Meta+h Meta+m Meta+q Meta+w Meta+c Control+Meta+f Control+k Control+e',
     'Meta+, Meta+y Meta+p Meta+n Meta+[ Meta+ArrowLeft',
   ],
-  ['Windows', false, 'Control+w Control+c Control+a Alt+F4', 'Control+h Control+p Control+n Alt+ArrowLeft'],
+  [
+    'Windows',
+    false,
+    'Control+w Control+c Control+a Alt+F4',
+    'Control+h Control+p Control+n Alt+ArrowLeft Control+Shift+C',
+  ],
 ])('leaves the keys of %s to whom they belong', (_system, isMac, left, kept) => {
   const listeners: Array<(event: object) => void> = []
+  let openDocument: object | null = null
   const page = {
     location: {},
     top: {},
     self: {},
+    document: { querySelector: () => openDocument },
     addEventListener: (type: string, listener: (event: object) => void) =>
       type === 'keydown' && listeners.push(listener),
   }
@@ -224,13 +231,16 @@ it.each<[string, boolean, string, string]>([
     const parts = keys.split('+')
     const preventDefault = vi.fn()
     const event = { isTrusted: true, key: parts.at(-1), composedPath: () => [target], preventDefault }
-    const held = { metaKey: parts.includes('Meta'), ctrlKey: parts.includes('Control'), altKey: parts.includes('Alt') }
-    for (const listener of listeners) listener({ ...event, ...held })
+    const [metaKey, ctrlKey, altKey, shiftKey] = ['Meta', 'Control', 'Alt', 'Shift'].map((key) => parts.includes(key))
+    for (const listener of listeners) listener({ ...event, metaKey, ctrlKey, altKey, shiftKey })
     return preventDefault.mock.calls.length > 0
   }
   const all = `${left} ${kept}`.split(' ')
   expect(all.filter((keys) => isKept(keys)).join(' ')).toBe(kept)
   expect(isKept('Meta+ArrowLeft', { isContentEditable: true })).toBe(false)
+  // What is open beside the conversation is printed by them.
+  openDocument = {}
+  expect(isKept(isMac ? 'Meta+p' : 'Control+p')).toBe(false)
 })
 
 it('leaves the menu of the system to pictures, by which people copy and save them, but not to the drawings of a button', () => {

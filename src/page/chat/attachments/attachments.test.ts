@@ -219,6 +219,26 @@ it('installs dropped packages first, and keeps the other files and archives for 
   expect(failure).toHaveBeenCalledWith('lost.zip 无法读取本地路径，请通过技能菜单选择技能包导入')
 })
 
+it('attaches a picture of this machine that is dragged out of a reply, in place of its address', async () => {
+  const address = 'http://127.0.0.1:4000/key/%E5%87%B9%E7%89%88%E6%9C%BA.png?path=a.png'
+  const fetched = vi.fn(async () => new Response(new Blob(['png'], { type: 'image/png' })))
+  vi.stubGlobal('fetch', fetched)
+  const state = open()
+  const drop = (html: string, effectAllowed = 'all') =>
+    state.handleChatDrop({
+      dataTransfer: { files: [], effectAllowed, getData: () => html },
+      preventDefault() {},
+    } as never)
+  await drop(`<img src="${address}">`, 'move') // An attachment that changes places.
+  await drop(`<p>见图 <img src="${address}"></p>`)
+  await drop('<img src="https://news.example/a.png">')
+  expect(fetched).not.toHaveBeenCalled()
+  const dropping = drop(`<img src="${address}" alt="凹版机">`)
+  await vi.waitFor(() => uploads.get('凹版机.png')!.end())
+  await dropping
+  expect([fetched.mock.calls, show(state.chatAttachments.value)]).toEqual([[[address]], '凹版机.png'])
+})
+
 it('moves a chip only when the order changes', () => {
   const state = open()
   const [x, y, z] = state.setChatAttachments(

@@ -6,13 +6,15 @@ import {
   getChatAttachmentExtension,
   isSupportedChatImageFile,
 } from '#shared/chat/fileTypes.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { readText } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
+import { fileNameOf } from '../../files/localMedia.ts'
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
-import { NAMELESS, readPastedFiles } from '../../text/pasted.ts'
+import { NAMELESS, readOwnPicture, readPastedFiles } from '../../text/pasted.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
@@ -52,6 +54,14 @@ async function resolveDroppedFilePath(file: File): Promise<string> {
     console.warn('[brimlet] resolve dropped file path failed:', error)
     return ''
   }
+}
+
+async function fetchPicture(address: string): Promise<File> {
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error('图片已不存在')
+  const picture = await answer.blob()
+  const name = address.startsWith('http') ? decodeLeniently(fileNameOf(new URL(address).pathname)) : NAMELESS
+  return new File([picture], name, { type: picture.type })
 }
 
 const tellFailure = (error: unknown, fallback: string) =>
@@ -111,13 +121,20 @@ export function usePasteAndDrop(
 
   async function handleChatDrop(event: DragEvent): Promise<void> {
     chatDragOver.value = false
-    const files = [...(event.dataTransfer?.files ?? [])]
-    if (files.length === 0) return
+    const { dataTransfer } = event
+    const files = [...(dataTransfer?.files ?? [])]
+    const picture =
+      dataTransfer && files.length === 0 && dataTransfer.effectAllowed !== 'move' && readOwnPicture(dataTransfer)
+    if (files.length === 0 && !picture) return
     event.preventDefault()
-    // Installing takes its time: the files still belong to the agent that they were dropped on.
+    // Reading and installing take their time: the files still belong to the agent that they were dropped on.
     const agentId = activeAgentId.value
-    const packages = files.filter(isChatSkillPackageFile)
     const tell = (error: unknown) => tellFailure(error, '拖入附件失败')
+    if (picture)
+      return fetchPicture(picture)
+        .then((file) => addFiles([file], { agentId }))
+        .catch(tell)
+    const packages = files.filter(isChatSkillPackageFile)
     const archives = packages.length > 0 ? await installChatSkillPackageFiles(packages, agentId).catch(tell) : []
     const others = files.filter((file) => !packages.includes(file) || archives?.includes(file))
     if (others.length > 0) await addFiles(others, { agentId }).catch(tell)

@@ -109,7 +109,7 @@ export function findUnfinishedCalls({ groupedMessages = [], inProgress = false }
   return new Set(calls.filter((id) => id !== '' && !ended.has(id)))
 }
 
-/** The card as a whole: a failure on the way is no failure of the work, but nothing else is, or calls that never came to their turn. */
+/** The card as a whole has failed when calls are left without a result, or nothing but failures came of them: one on the way is none of the work. */
 export function resolveExecutionState({ groupedMessages = [], inProgress = false }: Card): ExecutionState {
   if (inProgress) return 'running'
   if (findUnfinishedCalls({ groupedMessages }).size > 0) return 'error'

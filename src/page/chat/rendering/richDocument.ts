@@ -2,7 +2,7 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 
 /**
  * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
- * Of a month's shifts one sees more days than three, and at the 31st still whose they are.
+ * In a wide sheet, such as a month's shifts, columns are narrow, and the first one stays in sight, as it names the rows.
  * A Word table keeps to the page: what stands side by side in it is read side by side.
  */
 const STYLE = `
@@ -16,7 +16,8 @@ body > :first-child, .sheet > h2 { margin-top: 0; }
 .sheet { margin-bottom: 32px; }
 .sheet > h2 { position: sticky; left: 32px; width: fit-content; }
 table { min-width: 100%; width: max-content; border-collapse: collapse; font-size: 13px; }
-body > table { width: 100%; }
+body > table, td table { width: 100%; }
+td td { min-width: 0; }
 th, td { min-width: 88px; max-width: 480px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
 td[data-t="n"] { text-align: right; white-space: pre; }
 tr { background: #fff; }
@@ -28,6 +29,7 @@ th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 .sheet tr:first-child > td:first-child { z-index: 2; }
 td > p, th > p { margin: 0; }
 li:has(> ul:first-child) { list-style: none; }
+@media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /**

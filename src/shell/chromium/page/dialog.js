@@ -11,11 +11,11 @@ export function showDialog(kind, options) {
   const style = element('style', {
     textContent: `
     dialog { box-sizing: border-box; width: 380px; max-width: calc(100vw - 32px); padding: 24px; border: 0; border-radius: 14px; background: #fff; color: #2a3f53;
-      box-shadow: 0 24px 64px rgb(7 17 29 / 0.28); font: 14px/22px -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color-scheme: light; }
+      box-shadow: 0 24px 64px rgb(7 17 29 / 0.28); font: 14px/22px -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color-scheme: light; user-select: none; }
     dialog.picker { width: 620px; }
     dialog::backdrop { background: rgb(7 17 29 / 0.44); }
     h1 { margin: 0 0 8px; font-size: 16px; line-height: 24px; font-weight: 600; color: #14283b; }
-    p { margin: 0; max-height: 50vh; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
+    p { margin: 0; max-height: 50vh; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
     p + p { margin-top: 4px; color: #42566a; }
     footer { display: flex; justify-content: flex-end; align-items: center; gap: 12px; margin-top: 24px; }
     button { font: inherit; height: 32px; padding: 0 15px; border: 1px solid #80909f; border-radius: 6px; background: #fff; color: #14283b; cursor: default; }

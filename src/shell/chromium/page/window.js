@@ -55,11 +55,15 @@ export function watchWindow(settings) {
       : event.altKey && isSideways
     // Closing by key is the window's own matter, on every system.
     if (command && key === 'w') return
+    // A document that is open beside the conversation can be printed: then the page leaves everything round it out.
+    if (command && key === 'p' && document.querySelector('.printed-document')) return
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
       event.preventDefault()
       return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
     }
-    if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key)))
+    // In Word, the first copies the looks of a text; a browser would show its own tools, or its windows.
+    const isTool = event.shiftKey && (key === 'c' || key === 'delete')
+    if (browserKeys.test(key) || isHistory || (command && !event.altKey && (isTool || browserLetters.test(key))))
       event.preventDefault()
   })
 
