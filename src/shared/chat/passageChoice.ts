@@ -137,8 +137,7 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
 
 /** People ask for 12月25日 where a sheet has 2026-12-25 or 12/25/26. */
 const DAY = /(?<!\d)(\d{1,2}) ?[月/-] ?(\d{1,2})(?!\d)/g
-const readDays = (text: string) =>
-  [...text.matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
+const readDays = (text: string) => [...text.matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
 
 const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
