@@ -44,6 +44,20 @@ ls **/*.md
 https://a.example/1.png`)
 })
 
+/** The messages that the platform is given. */
+async function tellStaff(text: string): Promise<Array<Record<string, string>>> {
+  const { openPlatform } = await load('@diriduzu/feishu/platform.js')
+  const fetch = vi.fn(async (_address: string, _request: { body: string }) =>
+    Response.json({ code: 0, tenant_access_token: 't', expire: 7200 }),
+  )
+  vi.stubGlobal('fetch', fetch)
+  const { say } = openPlatform!({ appId: 'a', appSecret: 'b' }) as { say(answer: object): Promise<void> }
+  await say({ id: '1', to: 'ou_staff', text, files: [], said: 0 })
+  return fetch.mock.calls
+    .map(([, { body }]) => JSON.parse(body) as Record<string, string>)
+    .filter(({ msg_type: kind }) => kind)
+}
+
 it.each([
   ['1.4*2米 ¥129~159，1.6*2.3米 ¥169~189', 'text', '1.4*2米 ¥129~159，1.6*2.3米 ¥169~189'],
   ['**现货**，48h发，~~199~~', 'post', '**现货**，48h发，~~199~~'],
@@ -53,14 +67,19 @@ it.each([
     '**现货** 1.4&#42;2米、1.6&#42;2米，好看&#126;&#126;真的~~ `2*3*4` https://a.example/?sku=1.4*2*3',
   ],
 ])('Feishu, which draws marks, takes none of the signs of %s', async (text, type, sent) => {
-  const { openPlatform } = await load('@diriduzu/feishu/platform.js')
-  const fetch = vi.fn(async (_address: string, _request: { body: string }) =>
-    Response.json({ code: 0, tenant_access_token: 't', expire: 7200 }),
+  const [message] = await tellStaff(text)
+  expect(message!.msg_type).toBe(type)
+  expect(message!.content).toContain(JSON.stringify(sent))
+})
+
+it('Feishu draws a price list as a table, also where it goes on in the next message', async () => {
+  const heads = '| 规格 | 单价 |\n|---|---|\n'
+  const rows = Array.from({ length: 400 }, (_, index) => `| M8×${index + 10} 304不锈钢 | ¥0.55 |\n`)
+  const messages = await tellStaff(`价目表：\n\n${heads}${rows.join('')}\n以上不含税。`)
+  expect(messages.map(({ msg_type: kind }) => kind)).toEqual(['interactive', 'interactive'])
+  const [first, second] = messages.map(
+    ({ content }) => (JSON.parse(content!) as { body: { elements: [{ content: string }] } }).body.elements[0].content,
   )
-  vi.stubGlobal('fetch', fetch)
-  const { say } = openPlatform!({ appId: 'a', appSecret: 'b' }) as { say(answer: object): Promise<void> }
-  await say({ id: '1', to: 'ou_staff', text, files: [], said: 0 })
-  const { msg_type: kind, content } = JSON.parse(fetch.mock.lastCall![1].body) as Record<string, string>
-  expect(kind).toBe(type)
-  expect(content).toContain(JSON.stringify(sent))
+  expect(second!.startsWith(heads)).toBe(true)
+  expect(`${first}\n${second!.slice(heads.length)}`).toBe(`价目表：\n\n${heads}${rows.join('')}\n以上不含税。`)
 })

@@ -9,6 +9,7 @@ import { launcher } from '../launcher/launcher.ts'
 import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
+import { MESSENGERS, PROVIDERS } from './channelConnect.ts'
 import type { ActiveAgent, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
 const MOST_FOLDERS_COUNTED = 100
@@ -36,13 +37,27 @@ async function describeTasks(agentId: string): Promise<string> {
   return tasks.length > 0 ? `它的 ${tasks.length} 个定时任务会停用，但不会删除，不需要的请到“定时任务”里删除。` : ''
 }
 
+/** Whoever writes to it on the phone would wait in vain. */
+async function describeBots(agentId: string): Promise<string> {
+  const answer = await launcher()
+    .channelsOverview?.(agentId)
+    .catch(() => undefined)
+  const { overview } = answer?.success ? answer : {}
+  const bound = PROVIDERS.filter(({ messenger }) => messenger && overview && MESSENGERS[messenger].isBound(overview))
+  return bound.length > 0 ? `手机${bound.map(({ name }) => name).join('和')}里发给它的消息将不再有回复。` : ''
+}
+
 /**
  * What people should know before an agent goes, whatever it goes for: its words and files go with it, and many texts that
  * are needed stand nowhere but in the conversation.
  */
 export async function describeWhatGoes(agentId: string): Promise<string> {
-  const [files, tasks] = await Promise.all([describeMadeFiles(agentId), describeTasks(agentId)])
-  return `你们的聊天记录${files}也会一起删除，需要的请先另存。${tasks}`
+  const [files, tasks, bots] = await Promise.all([
+    describeMadeFiles(agentId),
+    describeTasks(agentId),
+    describeBots(agentId),
+  ])
+  return `你们的聊天记录${files}也会一起删除，需要的请先另存。${tasks}${bots}`
 }
 
 const REFUND_MS = 24 * 3_600_000

@@ -113,7 +113,7 @@ it('keeps the agent when the question is not answered, and needs none to be left
   expect(seen()).toEqual(['', ''])
 })
 
-it('names the words and documents that go with an agent, also those in folders, and the tasks that stay', async () => {
+it('names the words and documents that go with an agent, also those in folders, the tasks that stay, and who gets no answer any more', async () => {
   const { lifecycle } = await open('main', 'a')
   const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1), relativePath, isDirectory: false })
   const folders: Record<string, object[]> = {
@@ -126,17 +126,19 @@ it('names the words and documents that go with an agent, also those in folders, 
   }))
   const jobs = [{ agentId: 'a', name: '给吴彦祖回拒信' }, { agentId: 'main' }]
   host.scheduledTasksList = vi.fn(async () => ({ success: true, data: { jobs } }))
+  host.channelsOverview = vi.fn(async () => ({ success: true, overview: { feishu: { paired: true }, weixin: {} } }))
   confirm.askToConfirm.mockResolvedValueOnce(false)
   await lifecycle.deleteAgent('a')
   expect(confirm.askToConfirm).toHaveBeenCalledWith(
     expect.objectContaining({
       text: expect.stringMatching(
-        /聊天记录和它做好的 4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除.*1 个定时任务会停用，但不会删除/,
+        /聊天记录和它做好的 4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除.*1 个定时任务会停用，但不会删除.*手机飞书里发给它的消息将不再有回复/,
       ),
     }),
   )
   delete host.agentContentList
   delete host.scheduledTasksList
+  delete host.channelsOverview
 })
 
 it('tells whoever deletes an agent bought today that this gives no money back, and where that is done', async () => {

@@ -155,6 +155,18 @@ test.each([
   vi.useRealTimers()
 })
 
+test('a reply to the phone that broke off stands below its question, not below what was answered after the next start', () => {
+  const cut = { ...message({ role: 'assistant', content: '电线：', runId: 'r', timestamp: AT + 1 }), unfinished: true }
+  const told = [
+    stored({ id: 'wires', content: '电线清单' }),
+    stored({ id: 'hello', content: '在吗', timestamp: AT + 9 }),
+    stored({ id: 'yes', role: 'assistant', content: '在的。', runId: 'r2', timestamp: AT + 10 }),
+  ]
+  const recalled = play(opened, { kind: 'recalled', words: [cut], stopped: [] })
+  const { words } = play(recalled, history(recalled, told, { hasActiveRun: false, at: AT + 1000 }))
+  expect(words).toMatchObject([{ text: '电线：', standsAfter: 'wires' }])
+})
+
 test('in a session that all agents share, events belong to whoever runs them', () => {
   const { tell, findBySessionKey } = createConversations()
   for (const agentId of ['main', 'writer', 'painter'])

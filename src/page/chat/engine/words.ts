@@ -162,9 +162,12 @@ export function settleWords(
       return []
     }
     if (!turn && word.standsAfter) return [word]
-    const next = word.followedBy
-      ? stored.findIndex((message) => message.role === 'user' && readRunId(message) === word.followedBy)
-      : -1
+    // What was asked on a phone names no run: its reply began before the next question came.
+    const next = stored.findIndex(
+      (message) =>
+        message.role === 'user' &&
+        (word.followedBy ? readRunId(message) === word.followedBy : message.timestamp > word.timestamp),
+    )
     const end = turn?.end ?? (next < 0 ? undefined : next)
     // It belongs further back than these messages reach, where the history has it.
     if (!turn && word.timestamp < (stored[0]?.timestamp ?? 0)) return []

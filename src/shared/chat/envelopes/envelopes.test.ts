@@ -510,6 +510,14 @@ describe('attachment order', () => {
     expect(read('page')[0]).toMatchObject({ kind: 'image', documentType: '', url: 'http://x.example/a.png' })
     expect(read('host')[0]).toMatchObject({ url: 'https://x.example/a.png' })
   })
+  it('tells the agent which picture comes first when one of them is a material', () => {
+    const material = buildCloudMaterialAttachment({ id: 7, name: '吐司.jpg', ossUrl: 'https://x.example/7.jpg' })!
+    const photo = attachment({ kind: 'image', name: '门头.png', url: 'https://x.example/1.png' })
+    const text = appendInjectedChatAttachmentOrderMetadata('第一张做开头', [material, photo])
+    expect(text).toContain('依次是：1. 吐司.jpg（素材 assetsId=7）；2. 门头.png。')
+    const { cleanText, attachments } = extractInjectedChatAttachmentOrderPayload(text)
+    expect([cleanText, attachments.map(({ name }) => name)]).toEqual(['第一张做开头', ['门头.png']])
+  })
   it.each(['page', 'host'] as const)('pairs each entry with the earliest attachment that shares a key (%s)', (side) => {
     const image = (id: string, url: string, name = '') => attachment({ kind: 'image', id, url, name })
     const order = extractInjectedChatAttachmentOrderPayload(

@@ -2,6 +2,7 @@ import { isWebAddress, normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readFirstText, readList, readNumber, readText, type UnknownRecord } from '../../values.ts'
 import type { ChatAttachment, EnvelopeFinding, OrderedAttachment } from '../record.ts'
 import { trimBlankLines } from '../text.ts'
+import { cloudMaterialFromAttachment, isCloudMaterialAttachment } from './cloudMaterials.ts'
 import { appendToTurn, ATTACHMENT_ORDER, buildEnvelope, stripEnvelopes, type ReaderSide } from './frame.ts'
 
 const INSTRUCTION =
@@ -45,11 +46,24 @@ const normalizeList = (items: readonly unknown[], side: ReaderSide) =>
 const numberFromOne = (descriptors: readonly OrderedAttachment[]) =>
   descriptors.map((descriptor, index) => ({ ...descriptor, position: index + 1 }))
 
-function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
-  const descriptors = numberFromOne(normalizeList(attachments, 'page'))
-  return descriptors.length > 0 ? buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [INSTRUCTION]) : ''
+/** The list leaves out the materials. "The first picture" may be one of them, so whoever mixes both has their order told whole. */
+function describeOrder(attachments: readonly ChatAttachment[]): string {
+  if (!attachments.some(isCloudMaterialAttachment)) return INSTRUCTION
+  const places = attachments.map((attachment, index) => {
+    const material = cloudMaterialFromAttachment(attachment)
+    return `${index + 1}. ${material ? `${material.name}（素材 assetsId=${material.assetsId}）` : attachment.name}`
+  })
+  return `用户的附件和云端素材依次是：${places.join('；')}。用户提到“第 N 个附件”或“第 N 张图”时，请按这个顺序理解。`
 }
 
+function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
+  const files = attachments.filter((attachment) => !isCloudMaterialAttachment(attachment))
+  const descriptors = numberFromOne(normalizeList(files, 'page'))
+  if (descriptors.length === 0) return ''
+  return buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [describeOrder(attachments)])
+}
+
+/** Takes all attachments of the turn, as the composer shows them. */
 export function appendInjectedChatAttachmentOrderMetadata(
   text: string,
   attachments: readonly ChatAttachment[],

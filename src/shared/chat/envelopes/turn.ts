@@ -30,7 +30,7 @@ export function buildUserTurnText({ body, attachments, preferredSkills, delegate
   text = appendLinkOnlyDocumentUrlsToText(text, files)
   text = appendInjectedFileAttachmentMetadata(text, files)
   text = appendInjectedCloudMaterialMetadata(text, materials)
-  text = appendInjectedChatAttachmentOrderMetadata(text, files)
+  text = appendInjectedChatAttachmentOrderMetadata(text, attachments)
   text = prependPreferredSkillsInstruction(text, preferredSkills)
   return prependAgentDelegationInstruction(text, delegatedAgents)
 }
