@@ -113,7 +113,11 @@ it('names a skill with "/" by the keyboard alone', async () => {
   await on.press('Escape')
   await page.keyboard.type('a')
   expect([await draft(), await page.getByRole('dialog', { name: '技能' }).count()]).toEqual(['/a', 0])
-  await on.press('Enter')
+  // Taken out again, it is forgotten as well.
+  await on.press('Backspace', 'Backspace')
+  await page.keyboard.type('/')
+  await page.getByRole('dialog', { name: '技能' }).waitFor()
+  await on.press('Escape', 'Enter')
   await page.keyboard.type('/')
   await page.getByRole('dialog', { name: '技能' }).waitFor()
   await on.press('Escape')

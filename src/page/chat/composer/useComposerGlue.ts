@@ -86,7 +86,9 @@ export function useComposerGlue({
 
   function followSlash(range: TriggerRange | undefined): void {
     const isOpen = skillPicker.value?.caretPanelOpen === true
-    if (range && range.start !== dismissedSlash) {
+    // Once it is gone, the next one at its place asks anew.
+    if (range?.start !== dismissedSlash) dismissedSlash = -1
+    if (range && dismissedSlash < 0) {
       if (!isOpen && range.query) return
       slash = range
       void skillPicker.value?.openAtCaret(
