@@ -88,3 +88,25 @@ it('tasks that cannot be read are not gone, and a run of unknown outcome is no s
   await tasks.handleRunTask(tasks.jobs.value[0]!)
   expect([vi.mocked(toast.warning).mock.calls.length, vi.mocked(toast.success).mock.calls.length]).toEqual([1, 0])
 })
+
+it('a press joins a silent request that hangs: it is seen, and so is its failure; runs that cannot be read are not called none', async () => {
+  const tasks = open()
+  await settle()
+  const hanging = Promise.withResolvers<unknown>()
+  host.scheduledTasksList.mockReturnValueOnce(hanging.promise)
+  void tasks.refreshTasks({ silent: true })
+  host.scheduledTaskRuns.mockResolvedValueOnce({ success: false, error: '后台服务没有响应' })
+  tasks.openHistoryTab()
+  await settle()
+  void tasks.refreshTasks()
+  expect(tasks.isListLoading.value).toBe(true)
+  hanging.resolve({ success: false, error: '后台服务没有响应' })
+  host.scheduledTaskRuns.mockReturnValueOnce(new Promise(() => {}))
+  void tasks.loadRunHistory({ silent: true })
+  await settle()
+  expect([tasks.isListLoading.value, tasks.listError.value, tasks.runsError.value]).toEqual([
+    false,
+    '后台服务没有响应',
+    '后台服务没有响应',
+  ])
+})

@@ -107,11 +107,12 @@ export function useScheduledTasks() {
   let isRequestUnderWay = false
 
   async function refreshTasks({ silent = false } = {}): Promise<void> {
+    // Whoever asks while a silent request is under way sees that one load, and why it fails.
+    if (!silent) isListLoading.value = true
     if (isRequestUnderWay || isDisposed) return
     const revision = listRevision
     const isCurrent = () => !isDisposed && revision === listRevision
     isRequestUnderWay = true
-    if (!silent) isListLoading.value = true
     try {
       const answer = await ask(
         launcher().scheduledTasksList?.(),
@@ -128,13 +129,14 @@ export function useScheduledTasks() {
       listError.value = ''
       ensureSelectedJob()
     } catch (error) {
-      if (isCurrent() && !(silent && jobs.value.length > 0))
+      if (isCurrent() && (isListLoading.value || jobs.value.length === 0))
         listError.value = describeFailure(error, '读取定时任务失败')
     } finally {
       isRequestUnderWay = false
-      if (!silent) isListLoading.value = false
+      const isSilent = !isListLoading.value
+      isListLoading.value = false
       // Whoever saw the first list load sees it load on, not an empty one.
-      if (!isDisposed && revision !== listRevision) void refreshTasks({ silent: silent || jobs.value.length > 0 })
+      if (!isDisposed && revision !== listRevision) void refreshTasks({ silent: isSilent || jobs.value.length > 0 })
     }
   }
 
@@ -152,8 +154,10 @@ export function useScheduledTasks() {
     if (jobId === '' || isDisposed) return
     const isLatest = beginHistory()
     const isCurrent = () => isLatest() && !isDisposed && selectedJobId.value.trim() === jobId
-    if (!silent) areRunsLoading.value = true
-    runsError.value = ''
+    if (!silent) {
+      areRunsLoading.value = true
+      runsError.value = ''
+    }
     try {
       const answer = await ask(
         launcher().scheduledTaskRuns?.({ jobId, limit: RUN_HISTORY_LIMIT }),
@@ -168,6 +172,7 @@ export function useScheduledTasks() {
           rowKey: run.runId || [run.jobId || jobId, run.runAtMs || run.ts || index, index].join('-'),
         }))
         .sort((one, other) => startOfCronRun(other) - startOfCronRun(one))
+      runsError.value = ''
     } catch (error) {
       if (!isCurrent() || (silent && runs.value.length > 0)) return
       runs.value = []
