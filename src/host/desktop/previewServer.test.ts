@@ -164,7 +164,7 @@ it('has the address at which the browser keeps what was entered into a page, unl
   closePreviewServer()
   expect((await serve()).port).toBe(port)
   closePreviewServer()
-  const other = http.createServer().listen(port, '127.0.0.1')
+  const other = http.createServer().listen(Number(port), '127.0.0.1')
   await once(other, 'listening')
   expect(await statusOf(await serve())).toBe(200)
   other.close()
