@@ -59,8 +59,8 @@ it.each([
   ],
   [
     'strong words that end in a Chinese sign',
-    '**注意：**请看**《书》**吧',
-    '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
+    '**一、**预习，**注意：**请看**《书》**吧',
+    '<p><strong>一、</strong>预习，<strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
   ],
   [
     'words that a redraft takes out',

@@ -2,7 +2,7 @@
 
 /** Nobody marks words from a comma on, or up to an opening bracket. */
 const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
-export const ENDS_NOTHING = /[\s([{（【「『《、]$/
+export const ENDS_NOTHING = /[\s([{（【「『《]$/
 
 /** "**\/dist/**" */
 const IS_FOLDER = /^\/(?:.*\/)?$/

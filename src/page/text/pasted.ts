@@ -69,9 +69,12 @@ function keepExponents(text: string, html: string): string {
   return signs.join('')
 }
 
+/** Cells of a sheet hold no paragraphs. */
+const HAS_PARAGRAPHS = /<t[dh]\b[^>]*>\s*<p\b/i
+
 /** LibreOffice writes every paragraph of a table as a line of its own, and nobody could tell which cells make a row. */
 function keepRows(text: string, html: string): string {
-  if (text.includes('\t') || !/<table/i.test(html)) return text
+  if (!HAS_PARAGRAPHS.test(html)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const read = ({ textContent }: Element) => textContent.replace(/\s+/g, ' ').trim()
   const readCell = (cell: Element) => {
