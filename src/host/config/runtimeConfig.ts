@@ -58,7 +58,7 @@ type ConfigFile =
     }
   | { kind: 'damaged'; text: string; error: string }
 
-const parseConfigText = (text: string): unknown => {
+export const parseConfigText = (text: string): unknown => {
   try {
     return JSON.parse(text) // What the client and the gateway write; many times faster than the reader for what people write.
   } catch {
@@ -162,7 +162,8 @@ function keepDamagedText(file: ConfigFile, isRestored: boolean): void {
   else void tellUser(message, '原文件已没有内容，其中的智能体、通道和自定义模型需要重新添加。')
 }
 
-async function tellUser(message: string, detail: string): Promise<void> {
+/** In a dialog of the system, since no page may stand yet. */
+export async function tellUser(message: string, detail: string): Promise<void> {
   try {
     await shell().dialogs.showMessageBox({
       kind: 'warning',

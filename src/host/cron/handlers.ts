@@ -5,7 +5,7 @@ import { loadAgents } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { messageOf } from '../core/failures.ts'
 import { isGatewayRpcOutcomeUnknownError } from '../gateway/controlConnection.ts'
-import { readScheduledTaskResult, syncScheduledTaskResultsToClient } from './resultSync.ts'
+import { hasUntoldRuns, readScheduledTaskResult, syncScheduledTaskResultsToClient } from './resultSync.ts'
 import { installCronRuntimeGuards } from './schedulerEdits.ts'
 import { normalizeCronJobId, normalizeCronRunLimit } from './taskFields.ts'
 import {
@@ -72,7 +72,8 @@ export const cronHandlers: Handlers<typeof cronChannels> = {
     ),
   scheduledTaskSetEnabled: (task) =>
     answer(async () => ({ data: (await setScheduledTaskEnabled(task?.jobId, task?.enabled === true)) as CronJob }), {}),
-  scheduledTaskDelete: (task) => answer(async () => ({ data: await deleteScheduledTask(task?.jobId) }), {}),
+  scheduledTaskDelete: (task) =>
+    answer(async () => ({ data: await deleteScheduledTask(task?.jobId, hasUntoldRuns) }), {}),
   scheduledTaskSyncResults: () => answer(async () => ({ data: await syncScheduledTaskResultsToClient() }), {}),
 }
 

@@ -74,6 +74,13 @@ function saveLedger(ledger: ResultLedger): void {
   writeStateFile(ledgerPath(), JSON.stringify(ledger))
 }
 
+/** Whether the ledger lacks one of a task's runs. */
+export async function hasUntoldRuns(jobId: string): Promise<boolean> {
+  const runs = await readScheduledRuns(jobId)
+  const seen = readLedger()[jobId]?.seen ?? []
+  return runs.some((run) => !seen.includes(cronRunKey(jobId, run)))
+}
+
 /** Asked anew for each run: a pass takes its time, and agents come and go meanwhile. */
 const listAgents = () => recordsOf(ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list)
 const isHere = (agentId: string) => listAgents().some(({ id }) => textOf(id) === agentId)

@@ -123,7 +123,7 @@ export async function runScheduledTask(givenId: unknown): Promise<unknown> {
     : writeToScheduler('cron.run', { id, mode: 'force' })
 }
 
-/** Deleted while they ran, and kept until then, also by the next client: the gateway would forget with them what the run says. */
+/** Deleted before the chats had what their runs say, and kept until then, also by the next client: the gateway would forget it with them. */
 const leavingFile = () => path.join(clientPaths().BRIMLET_HOME, 'leaving-tasks.json')
 const readLeaving = () => readList(readJsonFileSafe(leavingFile(), [])).map(String)
 const writeLeaving = (ids: readonly string[]) => writeStateFile(leavingFile(), JSON.stringify(ids))
@@ -135,10 +135,14 @@ export function sortOutLeavingTasks(jobs: readonly CronJob[]): { staying: CronJo
   return { staying: jobs.filter((job) => !isLeaving(job)), leaving: jobs.filter(isLeaving) }
 }
 
-export async function deleteScheduledTask(givenId: unknown): Promise<unknown> {
+/** `owesResult`: whether the chats still lack something that it said. */
+export async function deleteScheduledTask(
+  givenId: unknown,
+  owesResult: (jobId: string) => Promise<boolean>,
+): Promise<unknown> {
   const id = normalizeCronJobId(givenId)
   const isRunning = (await listScheduledTasks()).some((job) => job.id === id && job.state?.runningAtMs)
-  if (!isRunning) return writeToScheduler('cron.remove', { id })
+  if (!isRunning && !(await owesResult(id).catch(() => true))) return writeToScheduler('cron.remove', { id })
   const answer = await setScheduledTaskEnabled(id, false)
   writeLeaving([...readLeaving(), id])
   return answer

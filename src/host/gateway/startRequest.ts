@@ -22,6 +22,7 @@ import { hasNewCopyLostFiles, replaceDamagedRuntime } from '../runtime/runtimeIn
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
 import { settleCopiedHome } from './copiedHome.ts'
+import { setDamagedFilesAside } from './damagedFiles.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
   buildDashboardUrlWithToken,
@@ -270,6 +271,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   const globalBin = isWindows() ? Promise.resolve('') : findNpmGlobalBinPathAside()
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+  ignoreFailure(setDamagedFilesAside)
   settleCopiedHome()
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
   laterSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })

@@ -1,7 +1,9 @@
 import { describe, expect, it } from 'vitest'
+import type { AgentRecord } from '#bridge/agents.ts'
 import { isCompletedOnce, type CronJob, type CronRun } from '#shared/cron/records.ts'
 import {
   describeCommonCron,
+  describeTaskAgent,
   formatCronDeliveryStatus,
   formatCronSchedule,
   formatDateTime,
@@ -123,4 +125,11 @@ it('previews a task on one line', () => {
   expect(resolveCronTaskPreview({ payload: { message: ' a\n\nb ' } })).toBe('a b')
   expect(resolveCronTaskPreview({ payload: { message: 'x'.repeat(121) } })).toBe(`${'x'.repeat(120)}…`)
   expect(resolveCronTaskPreview({ description: ' ' })).toBe('未提供任务说明')
+})
+
+it('names who does a task, and never by an id', () => {
+  const agents = [{ id: 'agent-482913', displayName: '小文' }] as AgentRecord[]
+  const names = ['agent-482913', 'agent-000001', ''].map((agentId) => describeTaskAgent({ agentId }, agents))
+  expect(names).toEqual(['助手：小文', '原助手已不存在', '默认助手'])
+  expect(describeTaskAgent({ agentId: 'agent-482913' }, [])).toBe('')
 })

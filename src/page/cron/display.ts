@@ -1,3 +1,4 @@
+import type { AgentRecord } from '#bridge/agents.ts'
 import {
   isCompletedOnce,
   resolveCronRunStatus,
@@ -7,6 +8,7 @@ import {
   type CronSchedule,
 } from '#shared/cron/records.ts'
 import { cutText, readRecord, readText } from '#shared/values.ts'
+import { resolveAgentName } from '../agents/agentFace.ts'
 import { readBeijingFields } from '../text/times.ts'
 
 /** How jobs and runs of the scheduler are told. Every clock is Beijing's; nothing here fails, whatever the gateway sent. */
@@ -194,6 +196,14 @@ export function formatCronDeliveryStatus({ deliveryStatus, delivered, deliveryEr
   if (deliveryStatus === 'not-requested') return '未开启通知'
   if (delivered === true || deliveryStatus === 'delivered') return '已送达'
   return deliveryStatus === 'not-delivered' || deliveryError ? '未送达' : '未记录'
+}
+
+/** Who does a task. The id of an agent that is gone says nothing to people, and neither does one whose name isn't read yet. */
+export function describeTaskAgent({ agentId }: CronJob, agents: readonly AgentRecord[]): string {
+  if (!agentId) return '默认助手'
+  const agent = agents.find(({ id }) => id === agentId)
+  if (agent) return `助手：${resolveAgentName(agent)}`
+  return agents.length > 0 ? '原助手已不存在' : ''
 }
 
 const SESSION_LABELS = new Map([

@@ -140,5 +140,25 @@ it.each([
     `opened ${bundle}\n`,
   )
   expect(fs.readFileSync(path.join(bundle, 'version'), 'utf8')).toBe(expected)
-  expect(fs.readdirSync(root).filter((name) => /\.(new|old)$/.test(name))).toEqual([])
+  expect(fs.readdirSync(root).filter((name) => /\.(new|old\.app)$/.test(name))).toEqual([])
+})
+
+it('an update that is killed while the applications change places leaves the old one, which starts and has its name again', () => {
+  const place = path.join(root, 'My quelvar.app')
+  const next = path.join(root, 'next.app')
+  const programs = path.join(place, 'Contents/MacOS')
+  for (const folder of [programs, next]) fs.mkdirSync(folder, { recursive: true })
+  fs.copyFileSync('packaging/mac/quelvar', path.join(programs, 'quelvar'))
+  fs.writeFileSync(path.join(programs, 'quelvar-runtime'), '#!/bin/sh\necho "$0"', { mode: 0o755 })
+  const killed = REPLACE_BUNDLE.replace('/usr/bin/ditto', 'cp -r').replace(
+    'if mv "$new"',
+    () => 'kill -9 $$; if mv "$new"',
+  )
+  const { pid } = spawnSync('/bin/sh', ['-c', 'exit 0'])
+  spawnSync('/bin/sh', ['-c', killed, 'replace', String(pid), place, next])
+  expect(fs.existsSync(place)).toBe(false)
+
+  const left = fs.readdirSync(root).find((name) => name.startsWith('My') && name.endsWith('.app'))!
+  const start = spawnSync('/bin/sh', [path.join(root, left, 'Contents/MacOS/quelvar')], { encoding: 'utf8' })
+  expect(start.stdout).toBe(`${fs.realpathSync(programs)}/quelvar-runtime\n`)
 })

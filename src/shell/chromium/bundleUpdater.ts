@@ -25,15 +25,16 @@ const PROGRESS_MS = 120
 
 /**
  * Waits until the application has ended, puts the new bundle in its place and starts it. Both lie side by side before they
- * change places, so there is always one to start. Everything arrives as an argument, so no path can become a command.
+ * change places, so there is always one to start: after a kill the old one, which then takes its name again (its start
+ * program does). Everything arrives as an argument, so no path can become a command.
  */
 export const REPLACE_BUNDLE = `
 while kill -0 "$1" 2>/dev/null; do sleep 0.2; done
 new="$2.new"
-old="$2.old"
+old="\${2%.app}.old.app"
 rm -rf "$new" "$old"
 if /usr/bin/ditto "$3" "$new" && mv "$2" "$old"; then
-  if mv "$new" "$2"; then rm -rf "$old" "$3"; else mv "$old" "$2"; fi
+  if mv "$new" "$2"; then mv "$old" "$new"; rm -rf "$3"; else mv "$old" "$2"; fi
 fi
 rm -rf "$new"
 /usr/bin/open "$2"`
