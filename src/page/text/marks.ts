@@ -1,6 +1,6 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** Nobody marks words from a comma on, or up to an opening bracket. Chinese ones may bring their blanks: "**第一条　**为规范". */
+/** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
 const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
