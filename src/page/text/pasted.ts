@@ -76,7 +76,8 @@ const HAS_PARAGRAPHS = /<t[dh]\b[^>]*>\s*<p\b/i
 function keepRows(text: string, html: string): string {
   if (!HAS_PARAGRAPHS.test(html)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const read = ({ textContent }: Element) => textContent.replace(/\s+/g, ' ').trim()
+  // Short words are spread with wide blanks, which are signs like others.
+  const read = ({ textContent }: Element) => textContent.replace(/[^\S\u3000]+/g, ' ').replace(/^ | $/g, '')
   const readCell = (cell: Element) => {
     const paragraphs = [...cell.querySelectorAll('p')]
     return paragraphs.length > 0 ? paragraphs.map(read) : [read(cell)]
@@ -86,7 +87,9 @@ function keepRows(text: string, html: string): string {
       const cells = [...rows].map((row) => [...row.cells].map(readCell))
       const lines = cells.flat(2).join('\n')
       if (!lines.trim()) return words
-      return words.replace(lines, () => cells.map((row) => row.map((cell) => cell.join(' ')).join('\t')).join('\n'))
+      // A frame around several paragraphs has nothing beside them.
+      const writeRow = (row: string[][]) => row.map((cell) => cell.join(row.length > 1 ? ' ' : '\n')).join('\t')
+      return words.replace(lines, () => cells.map(writeRow).join('\n'))
     },
     text.replaceAll('\r\n', '\n'),
   )
