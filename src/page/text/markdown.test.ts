@@ -58,9 +58,9 @@ it.each([
     '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00</code></pre>',
   ],
   [
-    'strong words that end in a Chinese sign',
-    '**注意：**请看**《书》**吧',
-    '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
+    'strong words that end in a Chinese sign or blank',
+    '**一、**预习，**注意：**请看**《书》**吧\n**第一条　**目的\n**　　二、复习**',
+    '<p><strong>一、</strong>预习，<strong>注意：</strong>请看<strong>《书》</strong>吧<br>\n<strong>第一条　</strong>目的<br>\n<strong>　　二、复习</strong></p>',
   ],
   [
     'words that a redraft takes out',

@@ -1,8 +1,8 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** Nobody marks words from a comma on, or up to an opening bracket. */
-const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
-export const ENDS_NOTHING = /[\s([{（【「『《、]$/
+/** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
+const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
+export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
 /** "**\/dist/**" */
 const IS_FOLDER = /^\/(?:.*\/)?$/
