@@ -37,10 +37,15 @@ async function handleRequest(
   }
 }
 
-export async function startFileServer(answerRequest: AnswerRequest, onError: () => void): Promise<http.Server> {
+/** Another program may have the wished port: then it is one that the system picks. */
+export async function startFileServer(
+  answerRequest: AnswerRequest,
+  onError: () => void,
+  wishedPort = 0,
+): Promise<http.Server> {
   const server = http.createServer((request, response) => void handleRequest(request, response, answerRequest))
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  const listen = (port: number) => once(server.listen(port, '127.0.0.1'), 'listening')
+  await listen(wishedPort).catch(() => listen(0))
   server.on('error', onError)
   return server
 }

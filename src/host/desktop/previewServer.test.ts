@@ -159,6 +159,17 @@ it('starts one server for previews that begin together, and none for one that wa
   expect(await late).toMatchObject({ success: false })
 })
 
+it('has the address at which the browser keeps what was entered into a page, unless another program took it', async () => {
+  const { port } = await serve()
+  closePreviewServer()
+  expect((await serve()).port).toBe(port)
+  closePreviewServer()
+  const other = http.createServer().listen(Number(port), '127.0.0.1')
+  await once(other, 'listening')
+  expect(await statusOf(await serve())).toBe(200)
+  other.close()
+})
+
 it('shows of the client home only what lies in a workspace', async () => {
   const { DIRIDUZU_HOME, WORKSPACES_DIR } = clientPaths()
   const page = (place: string) => write(path.relative(host.home, path.join(place, 'a.html')), 'page')

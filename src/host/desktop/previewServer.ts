@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import type http from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -36,9 +36,16 @@ let preview: Preview | undefined
 
 // ── Start and end ──────────────────────────────────────────────────────────
 
+/**
+ * What people enter into a page is kept by the browser for the page's address, port included: each user has the same one
+ * every time. The system gives ports of this range to nobody by itself.
+ */
+const ownPort = () =>
+  20_000 + (createHash('sha256').update(clientPaths().DIRIDUZU_HOME).digest().readUInt32BE() % 10_000)
+
 /** Answers the port. */
 async function ensurePreviewServer(): Promise<number> {
-  const starting = (previewServer ??= startFileServer(answerRequest, closePreviewServer))
+  const starting = (previewServer ??= startFileServer(answerRequest, closePreviewServer, ownPort()))
   const server = await starting.catch(() => undefined)
   if (previewServer !== starting) throw new Error('预览已关闭')
   if (server) return (server.address() as AddressInfo).port
