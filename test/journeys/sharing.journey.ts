@@ -125,6 +125,13 @@ it('a turn with its documents, read in another browser', async () => {
     // At the last column one still reads whose row it is.
     await reader.getByRole('cell', { name: '上课认真听讲' }).evaluate((cell) => cell.scrollIntoView())
     expect((await reader.getByRole('cell', { name: '02024031' }).boundingBox())!.x).toBeGreaterThanOrEqual(0)
+    // Whoever copies the table into Excel gets the pupil's whole number.
+    await reader.evaluate(() => {
+      addEventListener('copy', ({ clipboardData }) => (document.title = clipboardData!.getData('text/html')))
+      getSelection()!.selectAllChildren(document.querySelector('tbody')!)
+    })
+    await reader.keyboard.press('Control+c')
+    expect(await reader.title()).toMatch(/^<table.*mso-number-format:'\\@'[^<]*>02024031</)
     // Ctrl+P beside the open document.
     await page.emulateMedia({ media: 'print' })
     const isPrinted = (words: string) => page.getByText(words).first().isVisible()

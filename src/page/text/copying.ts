@@ -73,6 +73,15 @@ export function prepareTables(content: ParentNode): void {
   }
 }
 
+/** For tables that are shown where the client isn't: they look as before, and tell those programs the same when they are copied there. */
+export function markCells(content: DocumentFragment): void {
+  const prepared = content.cloneNode(true) as DocumentFragment
+  prepareTables(prepared)
+  const marked = prepared.querySelectorAll('td, th')
+  for (const [index, cell] of content.querySelectorAll('td, th').entries())
+    for (const { name, value } of marked[index]!.attributes) cell.setAttribute(name, value)
+}
+
 /** Neither blanks that follow one another nor the ends of lines are kept by programs for writing. */
 export function writeOutBlanks(content: ParentNode): void {
   for (const words of content.querySelectorAll('[style="white-space:pre-wrap"]')) {

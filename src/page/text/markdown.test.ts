@@ -59,9 +59,9 @@ it.each([
     '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00</code></pre>',
   ],
   [
-    'strong words that end in a Chinese sign',
-    '**注意：**请看**《书》**吧',
-    '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
+    'strong words that end in a Chinese sign or blank',
+    '**一、**预习，**注意：**请看**《书》**吧\n**第一条　**目的\n**　　二、复习**',
+    '<p><strong>一、</strong>预习，<strong>注意：</strong>请看<strong>《书》</strong>吧<br>\n<strong>第一条　</strong>目的<br>\n<strong>　　二、复习</strong></p>',
   ],
   [
     'words that a redraft takes out',
@@ -222,6 +222,7 @@ it('knows the names that science writes in italics from the factors of a formula
     '，_SEPT2_基因',
     '由_F_=_ma_得_a_=_F_/_m_，_v_²-_v_₀²=2ax',
     '；_说_（yuè）通“悦”',
+    '空间群 _P_2₁/_c_，_k_cat/_K_m 和 _T_g，Δ_G_ = Δ_H_ − _T_Δ_S_',
   ])
     expect(read(text.replaceAll('_', '*'))).toBe(text)
   for (const text of [
@@ -231,6 +232,7 @@ it('knows the names that science writes in italics from the factors of a formula
     '面积*GDP*系数',
     '1.4*Width*2',
     '总价=单价*Discount*数量',
+    'y = a *x*x + b *x，底边 2 *a*b',
   ])
     expect(read(text)).toBe(text)
 })

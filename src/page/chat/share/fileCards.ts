@@ -1,5 +1,6 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
 import { readMediumKind } from '#shared/chat/fileTypes.ts'
+import { markCells } from '../../text/copying.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { frameTables } from '../../text/tables.ts'
@@ -57,8 +58,9 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
 /** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
 export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readonly SharedFile[]): string {
   const markup = frameTables(drawn, 'share-table')
-  if (files.length === 0 && !/<(?:a|img) /.test(markup)) return markup
+  if (files.length === 0 && !/<(?:a |img |td)/.test(markup)) return markup
   const content = parse(markup)
+  markCells(content)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
 

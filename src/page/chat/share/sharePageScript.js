@@ -1,4 +1,4 @@
-// Opens the documents that a shared page carries. Runs in the browser of whoever reads it, which may be an old one.
+// Opens the documents that a shared page carries, and copies its tables. Runs in the browser of whoever reads it, which may be an old one.
 {
   const find = (part) => document.getElementById(`sharePreview${part}`)
   const [drawer, backdrop, title, path, content, close] = [
@@ -56,5 +56,26 @@
   find('Dismiss').addEventListener('click', closePreview)
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') closePreview()
+  })
+
+  // Browsers leave out what a cell tells Excel, which would cut the last figures of a material's number.
+  document.addEventListener('copy', (event) => {
+    const selection = document.getSelection()
+    if (!selection.rangeCount) return
+    const range = selection.getRangeAt(0)
+    let content = range.cloneContents()
+    if (!content.querySelector('td')) return
+    for (let place = range.commonAncestorContainer; place.closest('table'); place = place.parentNode) {
+      const around = place.cloneNode()
+      around.appendChild(content)
+      content = around
+    }
+    const copied = document.createElement('div')
+    copied.appendChild(content)
+    for (const hidden of copied.querySelectorAll('aside, script')) hidden.remove()
+    for (const table of copied.querySelectorAll('table')) table.setAttribute('border', '1')
+    event.clipboardData.setData('text/plain', selection.toString())
+    event.clipboardData.setData('text/html', copied.innerHTML)
+    event.preventDefault()
   })
 }

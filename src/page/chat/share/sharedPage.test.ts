@@ -112,6 +112,13 @@ describe('cards', () => {
     const row = '<td>05:30+1</td><td>含早餐，可免费取消至入住前一天</td>'
     expect(draw(`<table><tr>${row}</tr></table>`).querySelectorAll('.share-table .is-short')).toHaveLength(1)
   })
+  it('tells Calc that a material number is none to reckon with, whoever copies it, and shows a loss as it was written', () => {
+    const [material, loss] = draw(
+      '<table><tr><td>100000000012345678</td><td>−1,195.50</td></tr></table>',
+    ).querySelectorAll('td')
+    expect([material!.getAttribute('sdnum'), loss!.getAttribute('sdval')]).toEqual(['1033;0;@', '-1195.5'])
+    expect(loss!.textContent).toBe('−1,195.50')
+  })
   it('leaves no link that leads to this machine', () => {
     expect(
       draw('<p><a href="/home/u/other.html">页面</a> <a href="http://localhost:3000/a">预览</a></p>').querySelector(
