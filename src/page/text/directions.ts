@@ -1,15 +1,6 @@
-/** Arabic, Hebrew and their like are read from the right. Laid out from the left, a sentence with a date or a flight in it has its parts in the wrong order. */
+/** Laid out from the left, an Arabic sentence with a date or a flight in it has its parts in the wrong order. */
 import type MarkdownIt from 'markdown-it'
-
-export const FROM_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
-
-/** A guest's name turns no Chinese sentence round, and no list of guests. */
-export function isReadFromRight(words: string): boolean {
-  const letters = words.match(/\p{L}/gu) ?? []
-  return (
-    FROM_RIGHT.test(letters[0] ?? '') && letters.filter((letter) => FROM_RIGHT.test(letter)).length > letters.length / 2
-  )
-}
+import { FROM_RIGHT, isReadFromRight } from '../look/readingDirection.ts'
 
 export function useDirections({ core }: MarkdownIt): void {
   core.ruler.push('directions', ({ src, tokens }) => {
