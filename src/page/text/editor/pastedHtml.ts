@@ -1,7 +1,8 @@
 /** What other programs say in ways that the kit, or a finished description, knows nothing of. */
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { isLoopbackHostname } from '#shared/url.ts'
 import { RAISED } from '../pasted.ts'
-import { normalizeContentAlign, normalizeFontSize, normalizeTextColor } from '../richText.ts'
+import { normalizeContentAlign, normalizeFontSize, normalizeTextColor, sanitizeImageSrc } from '../richText.ts'
 
 const BLOCKS =
   'address, article, blockquote, center, dd, div, dl, dt, figure, h1, h2, h3, h4, h5, h6, hr, img, li, ol, p, pre, section, table, ul'
@@ -60,14 +61,28 @@ function dressWords(words: HTMLElement): void {
   style.color = isOfPage ? '' : normalizeTextColor(NAMED_COLORS[style.color] ?? style.color)
 }
 
-/** For `transformPastedHTML`. */
-export function readPastedHtml(html: string): string {
-  // Parts of a table may stand alone in it, and nothing in it runs or loads.
+/** Parts of a table may stand alone in it, and nothing in it runs or loads. */
+function parse(html: string): HTMLTemplateElement {
   const template = document.createElement('template')
   template.innerHTML = html
+  return template
+}
+
+/** Pictures of Word's files and of previewed pages, which only this machine can show: for readers they would be holes. */
+const findOwnPictures = (content: DocumentFragment): Element[] =>
+  [...content.querySelectorAll('img[src]')].filter((image) => {
+    const address = sanitizeImageSrc(image.getAttribute('src'))
+    return !address || isLoopbackHostname(new URL(address).hostname)
+  })
+export const hasOwnPictures = (html: string): boolean => findOwnPictures(parse(html).content).length > 0
+
+/** For `transformPastedHTML`. */
+export function readPastedHtml(html: string): string {
+  const template = parse(html)
   const { content } = template
   // Its own words.
   if (content.querySelector('[data-pm-slice]')) return html
+  for (const picture of findOwnPictures(content)) picture.remove()
   for (const code of content.querySelectorAll('pre')) writeLines(code)
   // "3×10⁸" would be 3×108.
   for (const raised of content.querySelectorAll(RAISED)) {
