@@ -56,6 +56,9 @@ it('keeps the lines of a text in their places, and pills among them', () => {
     expect(read(typed).words).toBe(`${typed}\n`)
   expect(read('* * *').html).toBe('<div>* * *</div>\n')
   expect(read('>20\t2~8℃\n5').html).toContain('>\t</span>2~8℃')
+  // The sum of an order stands below its own head, also behind empty cells.
+  expect(read('茶叶\t单价\t小计\n黄山毛峰\t¥760\t¥7,600\n合计\t\t¥7,600').html).toContain('pre-wrap;tab-size:6em')
+  expect(read('if (a) {\n\treturn\n}').html).not.toContain('tab-size')
   const pill = asMarkup('<i>a|b</i>')
   expect(
     renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(

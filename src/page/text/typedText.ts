@@ -2,6 +2,7 @@
 import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
+import { measureText } from '../look/textWidth.ts'
 import { cutAtLines } from './cutAtLines.ts'
 import { useDirections } from './directions.ts'
 import { escapeHtml } from './markup.ts'
@@ -98,6 +99,19 @@ function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[]
 export const TAB_STYLE = 'margin-left:1ch'
 const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
 
+/** Of letters and figures, and half of a Chinese sign. */
+const SIGN_EM = 0.56
+const LINE_EM = 36
+/** Prices that were copied out of a table stand below their own heads when its widest cell ends before the first tab. */
+export function styleTabs(text: string): string {
+  const rows = text.split('\n').map((line) => line.split('\t'))
+  const cells = rows.flatMap((row) => row.slice(0, -1))
+  const widest = cells.reduce((width, cell) => Math.max(width, measureText(cell)), 0)
+  const tabs = rows.reduce((most, row) => Math.max(most, row.length - 1), 0)
+  const size = Math.ceil(widest * SIGN_EM) + 1
+  return widest > 0 && size * tabs <= LINE_EM ? `tab-size:${size}em` : ''
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks).use(useDirections)
   parser.normalizeLinkText = (address) => address
@@ -129,7 +143,7 @@ function createParser(): MarkdownIt {
     text: (tokens, index) => {
       const { content } = tokens[index]!
       return /\n|\s{2}|^\s/.test(content)
-        ? `<span style="white-space:pre-wrap">${drawBlanks(content)}</span>`
+        ? `<span style="white-space:pre-wrap;${styleTabs(content)}">${drawBlanks(content)}</span>`
         : escapeHtml(content)
     },
     fence: (tokens, index) => {
