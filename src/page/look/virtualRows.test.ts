@@ -88,3 +88,26 @@ it('what somebody selects from answer to answer stays drawn to be copied, but no
   scrollTo(40)
   expect(list.range.value.end).toBeLessThan(70)
 })
+
+it('keeps the rows that somebody reads when a long reply above them comes in', () => {
+  document.body.innerHTML = '<main><p data-virtual-key="40"></p></main>'
+  const [scroller, reply] = [document.querySelector('main')!, document.querySelector('p')!]
+  const rows = Array.from({ length: 100 }, (_none, at) => at)
+  const list = useVirtualRows({
+    rows: () => rows,
+    readKey: String,
+    estimateHeight: () => 100,
+    scroller: () => scroller,
+    header: () => null,
+    onResize: () => undefined,
+  })
+  list.viewport.value = { top: 4200, height: 800, headerHeight: 0, overscan: 900 }
+  scroller.getBoundingClientRect = () => new DOMRect(0, 0, 700, 800)
+  reply.getBoundingClientRect = () => new DOMRect(0, -2900, 700, 3000)
+  list.addRow(reply)
+  // Held at its line, the list has gone down by what the reply has grown.
+  scroller.scrollTop = 4200 + 2900
+  list.readViewport()
+  expect(list.range.value.start).toBeLessThan(42)
+  list.release()
+})
