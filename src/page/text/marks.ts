@@ -9,9 +9,10 @@ const IS_FOLDER = /^\/(?:.*[/、])?$/
 /** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
-/** "MOQ**1,000**pcs" and "USD~~3.20~~3.12" are written without blanks. */
-const isAmount = (before: string, words: string): boolean => /\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)
-const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isAmount(before, words)
+/** Written without blanks: "MOQ**1,000**pcs", "USD~~3.20~~3.12", "in**spect**ion", "friend**s**", but not "x**n**2" */
+const isPart = (before: string, words: string): boolean =>
+  (/\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)) || (/^[a-z]+$/i.test(words) && /[a-z]{3}$/i.test(before + words))
+const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isPart(before, words)
 /** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
 const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
