@@ -272,7 +272,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
         const left = await sendEach(conversation, images)
         if (!isLive()) return
         pasted.putBack(id)
-        if (left.length || (text && !sendText(conversation, text))) drafts.set(id, readUnsentText(id))
+        const words = following.get(id)
+        if (left.length || (words && !sendText(conversation, words))) drafts.set(id, readUnsentText(id))
         following.delete(id)
       } else if (sendText(conversation, text)) drafts.delete(id)
       // What was sent must not stand there again.
@@ -301,6 +302,15 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
     forgetUnsentFiles(): void {
       if (upload.value) Object.assign(upload.value, { failed: [], lost: [] })
+    },
+    /** Whoever was deleted gets nothing any more, and what was meant for them is gone, too. */
+    forget({ id }: Conversation): void {
+      const running = uploads.get(id)
+      if (running) Object.assign(running, { waiting: [], failed: [], lost: [] })
+      running?.stop.abort()
+      pasted.unsent(id).forEach(pasted.remove)
+      for (const texts of [following, drafts]) texts.delete(id)
+      store(id)
     },
     /** To them a file was on its way when the client before this one ended. */
     hasLostFiles: ({ id }: Conversation): boolean => Boolean(uploads.get(id)?.lost.length),
