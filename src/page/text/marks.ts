@@ -1,11 +1,11 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** Nobody marks words from a comma on, or up to an opening bracket. */
-const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
-export const ENDS_NOTHING = /[\s([{（【「『《、]$/
+/** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
+const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
+export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
-/** "**\/dist/**" */
-const IS_FOLDER = /^\/(?:.*\/)?$/
+/** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
+const IS_FOLDER = /^\/(?:.*[/、])?$/
 /** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
@@ -18,25 +18,32 @@ const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
 const endsInPower = (words: string, after: string): boolean =>
   areJoined(words, after) && IS_POWER.test(after) && HOLDS_MORE.test(words)
 
-/** What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it: "*v*²". */
-const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)$/u
-const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209f])[\p{L}\p{N}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
+/**
+ * What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it, and "Δ" to
+ * what follows: "*v*²", "*T*Δ*S*".
+ */
+const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)(?<!Δ)$/u
+const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209fΔ])[\p{L}\p{N}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
 /** "She __1__ to school": the number of a gap. */
 const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
 
-/** "int *p; /*g*\/" and "int *p = (int*)q", but not "*his*\/*her*" */
+/** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*" */
 const isCode = (before: string, words: string, after: string): boolean =>
-  /(?<!\*)\/$/.test(before) ||
+  (/(?<!\*)\/$/.test(before) && (words.length > 1 || after.startsWith('/'))) ||
   (after.startsWith('/') && words.includes('/*')) ||
   words.lastIndexOf('(') > words.lastIndexOf(')')
+
+/** What a value is called has its index right behind: "*K*m". Behind "2 " or "a " it is a factor. */
+const isSymbol = (before: string, words: string): boolean =>
+  /^[A-Za-z]$/.test(words) && !/(?:[\d)\]]|\b[A-Za-z]) +$/.test(before)
 
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
-  /^\W/.test(after) &&
+  (/^\W/.test(after) || isSymbol(before, words)) &&
   ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
     (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
     (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
