@@ -7,6 +7,7 @@ import {
   linkifyChatTextSegments,
   renderChatMarkdown,
 } from './markdown.ts'
+import { frameTables } from './tables.ts'
 import { findMissingFence } from './unfinished.ts'
 
 const FENCE = '```'
@@ -244,6 +245,18 @@ it.each([
   page.innerHTML = renderChatMarkdown(levels)
   expect(page.textContent.match(/[<>].*/g)).toEqual(levels.match(/[<>].*/g))
   expect(renderChatMarkdown('> 1. 甲\n\n> 2026年起\n\n> 300 pcs\n> Thanks').match(/<blockquote>/g)).toHaveLength(3)
+})
+
+it('lays out Arabic from the right, and no Chinese sentence or list with an Arabic name in it', () => {
+  const letter = 'حجزكم رقم PRG-21 من 03/01/2027 إلى 06/01/2027 على الرحلة SV884.'
+  expect(renderChatMarkdown(`${letter}\n\n客人 محمد عبد الله الحربي 到了`)).toBe(
+    `<p dir="rtl">${letter}</p>\n<p>客人 محمد عبد الله الحربي 到了</p>\n`,
+  )
+  expect(renderChatMarkdown(`1. ${letter}`)).toMatch(/^<div role="list" [^>]*dir="rtl">/)
+  expect(renderChatMarkdown("- محمد – SV884\n- Siobhán O'Brien – EK362")).toMatch(/^<ul>/)
+  const rows = (head: string) => renderChatMarkdown(`| ${head} | 1 |\n|---|---|\n| محمد عبد الله الحربي | SV884 |`)
+  expect(frameTables(rows('الضيف'), 'frame')).toMatch(/^<div class="frame"><table dir="rtl">/)
+  expect(rows('姓名')).toMatch(/^<table>/)
 })
 
 it('draws tables whose cells span rows and lines, and such without a head', () => {

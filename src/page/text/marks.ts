@@ -4,8 +4,8 @@
 const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
-/** "**\/dist/**" */
-const IS_FOLDER = /^\/(?:.*\/)?$/
+/** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
+const IS_FOLDER = /^\/(?:.*[/、])?$/
 /** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
