@@ -149,7 +149,7 @@ it('leaves the focus where somebody writes while a message is still on its way',
   expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('搜索')
 })
 
-it('sends a slash inside words, and picks a skill there only for an arrow key', async () => {
+it('sends a slash inside words, and figures or a letter behind "@", and picks there only for an arrow key', async () => {
   for (const text of ['限速 60km/h', '做个A/B', '写日报/简', '看 https://example.com/周报/']) {
     await page.keyboard.type(text)
     await on.press('Enter')
@@ -160,6 +160,17 @@ it('sends a slash inside words, and picks a skill there only for an arrow key', 
   expect(await page.getByRole('option', { selected: true }).count()).toBe(0)
   await on.press('ArrowDown', 'Enter')
   await expect.poll(draft).toBe('写周报[[SKILL_INLINE:notes|会议纪要]]')
+  await page.keyboard.type('，深蹲@')
+  await panel().getByText('实拍.mp4').waitFor()
+  // The ids of both materials begin so.
+  await page.keyboard.type('48')
+  await on.press('Enter')
+  await expect.poll(async () => (await sent()).at(-1)).toBe('main | 写周报[[SKILL_INLINE:notes|会议纪要]]，深蹲@48')
+  // So do those of both colleagues.
+  await page.keyboard.type('面向@W')
+  await expect.poll(() => panel().getByRole('option').count()).toBe(2)
+  await on.press('Enter')
+  await expect.poll(async () => (await sent()).at(-1)).toBe('main | 面向@W')
 })
 
 it('attaches with "@" by the keyboard alone, and names another agent', async () => {

@@ -11,6 +11,7 @@ it.each([
   ['销售数据汇总表（华东区）.csv', ['销售数据汇总表', '（华东区）.csv']],
   ['关于2026年度预算编制的通知（征求意见稿）.pdf', ['关于2026年度预算编制的通知（', '征求意见稿）.pdf']],
   ['李𠮷 100%# 1&2.txt', ['李𠮷 100%# 1&', '2.txt']],
+  ['Welcome Nguyễn Thị Châu.pdf', ['Welcome Nguyễn', 'Thị Châu.pdf']],
   ['Résumé 産品が.txt'.normalize('NFD'), ['', 'Résumé 産品が.txt']],
 ])('on a chip %s tells whose it is', (name, lines) => {
   expect(
@@ -18,4 +19,9 @@ it.each([
       .findAll('span > span')
       .map((line) => line.text()),
   ).toEqual(lines)
+})
+
+it('keeps the words of an Arabic name together', () => {
+  const pieces = mount(FileName, { props: { name: 'رسالة ترحيب – الحربي.docx' } }).findAll('span > span')
+  expect(pieces.map((piece) => piece.text())).toEqual(['رسالة ترحيب – الحربي', '.docx'])
 })

@@ -7,6 +7,7 @@ import {
   linkifyChatTextSegments,
   renderChatMarkdown,
 } from './markdown.ts'
+import { frameTables } from './tables.ts'
 import { findMissingFence } from './unfinished.ts'
 
 const FENCE = '```'
@@ -58,9 +59,9 @@ it.each([
     '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00</code></pre>',
   ],
   [
-    'strong words that end in a Chinese sign',
-    '**注意：**请看**《书》**吧',
-    '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
+    'strong words that end in a Chinese sign or blank',
+    '**一、**预习，**注意：**请看**《书》**吧\n**第一条　**目的\n**　　二、复习**',
+    '<p><strong>一、</strong>预习，<strong>注意：</strong>请看<strong>《书》</strong>吧<br>\n<strong>第一条　</strong>目的<br>\n<strong>　　二、复习</strong></p>',
   ],
   [
     'words that a redraft takes out',
@@ -244,6 +245,18 @@ it.each([
   page.innerHTML = renderChatMarkdown(levels)
   expect(page.textContent.match(/[<>].*/g)).toEqual(levels.match(/[<>].*/g))
   expect(renderChatMarkdown('> 1. 甲\n\n> 2026年起\n\n> 300 pcs\n> Thanks').match(/<blockquote>/g)).toHaveLength(3)
+})
+
+it('lays out Arabic from the right, and no Chinese sentence or list with an Arabic name in it', () => {
+  const letter = 'حجزكم رقم PRG-21 من 03/01/2027 إلى 06/01/2027 على الرحلة SV884.'
+  expect(renderChatMarkdown(`${letter}\n\n客人 محمد عبد الله الحربي 到了`)).toBe(
+    `<p dir="rtl">${letter}</p>\n<p>客人 محمد عبد الله الحربي 到了</p>\n`,
+  )
+  expect(renderChatMarkdown(`1. ${letter}`)).toMatch(/^<div role="list" [^>]*dir="rtl">/)
+  expect(renderChatMarkdown("- محمد – SV884\n- Siobhán O'Brien – EK362")).toMatch(/^<ul>/)
+  const rows = (head: string) => renderChatMarkdown(`| ${head} | 1 |\n|---|---|\n| محمد عبد الله الحربي | SV884 |`)
+  expect(frameTables(rows('الضيف'), 'frame')).toMatch(/^<div class="frame"><table dir="rtl">/)
+  expect(rows('姓名')).toMatch(/^<table>/)
 })
 
 it('draws tables whose cells span rows and lines, and such without a head', () => {

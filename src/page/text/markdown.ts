@@ -5,6 +5,7 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { decodeLeniently } from '#shared/url.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
+import { useDirections } from './directions.ts'
 import { useFences } from './fences.ts'
 import { useFormulas } from './formulas.ts'
 import { INDENT, useLines } from './lines.ts'
@@ -140,6 +141,7 @@ function createParser(): MarkdownIt {
     .use(usePaths)
     .use(useFormulas)
     .use(useWrittenSigns)
+    .use(useDirections)
   parser.normalizeLinkText = (address) => address
   const {
     renderer,

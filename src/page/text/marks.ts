@@ -1,11 +1,11 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** Nobody marks words from a comma on, or up to an opening bracket. */
-const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
-export const ENDS_NOTHING = /[\s([{（【「『《、]$/
+/** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
+const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
+export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
-/** "**\/dist/**" */
-const IS_FOLDER = /^\/(?:.*\/)?$/
+/** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
+const IS_FOLDER = /^\/(?:.*[/、])?$/
 /** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))

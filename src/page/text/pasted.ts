@@ -69,11 +69,15 @@ function keepExponents(text: string, html: string): string {
   return signs.join('')
 }
 
+/** Cells of a sheet hold no paragraphs. */
+const HAS_PARAGRAPHS = /<t[dh]\b[^>]*>\s*<p\b/i
+
 /** LibreOffice writes every paragraph of a table as a line of its own, and nobody could tell which cells make a row. */
 function keepRows(text: string, html: string): string {
-  if (text.includes('\t') || !/<table/i.test(html)) return text
+  if (!HAS_PARAGRAPHS.test(html)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const read = ({ textContent }: Element) => textContent.replace(/\s+/g, ' ').trim()
+  // Short words are spread with wide blanks, which are signs like others.
+  const read = ({ textContent }: Element) => textContent.replace(/[^\S\u3000]+/g, ' ').replace(/^ | $/g, '')
   const readCell = (cell: Element) => {
     const paragraphs = [...cell.querySelectorAll('p')]
     return paragraphs.length > 0 ? paragraphs.map(read) : [read(cell)]
@@ -83,7 +87,9 @@ function keepRows(text: string, html: string): string {
       const cells = [...rows].map((row) => [...row.cells].map(readCell))
       const lines = cells.flat(2).join('\n')
       if (!lines.trim()) return words
-      return words.replace(lines, () => cells.map((row) => row.map((cell) => cell.join(' ')).join('\t')).join('\n'))
+      // A frame around several paragraphs has nothing beside them.
+      const writeRow = (row: string[][]) => row.map((cell) => cell.join(row.length > 1 ? ' ' : '\n')).join('\t')
+      return words.replace(lines, () => cells.map(writeRow).join('\n'))
     },
     text.replaceAll('\r\n', '\n'),
   )

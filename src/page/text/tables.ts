@@ -18,7 +18,7 @@ function describeCell(words: string): string {
 
 /** Each table of a drawn text in a frame of this class, where it moves when it is too wide. Its cells tell how much they hold. */
 export const frameTables = (html: string, frame: string): string =>
-  html.replace(new RegExp(`(?<!class="${frame}">)<table>.*?</table>`, 'gs'), (table) => {
+  html.replace(new RegExp(`(?<!class="${frame}">)<table\\b[^>]*>.*?</table>`, 'gs'), (table) => {
     const cells = table.replace(
       /<(t[dh])\b([^>]*>)(.*?)(?=<\/\1>)/gs,
       (_cell, tag: string, rest: string, words: string) => `<${tag}${describeCell(words)}${rest}${words}`,

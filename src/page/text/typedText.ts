@@ -3,6 +3,7 @@ import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
 import { cutAtLines } from './cutAtLines.ts'
+import { useDirections } from './directions.ts'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -98,7 +99,7 @@ export const TAB_STYLE = 'margin-left:1ch'
 const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
 
 function createParser(): MarkdownIt {
-  const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)
+  const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks).use(useDirections)
   parser.normalizeLinkText = (address) => address
   drawWhole(parser, 'fence', isClosed)
   drawWhole(parser, 'table', holdsAllCells)

@@ -12,6 +12,7 @@ export type ReferenceOption =
 const toWords = (text: string) => text.trim().toLocaleLowerCase('zh-CN')
 export const isWholeName = (name: string, typed: string): boolean =>
   toWords(typed) !== '' && toWords(name) === toWords(typed)
+export const holdsWords = (text = '', typed: string): boolean => toWords(text).includes(toWords(typed))
 const CLOCK = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
 
 const resolveChatReferenceAssetName = ({ name, timestamp }: SessionAsset, index: number): string =>
@@ -31,8 +32,7 @@ export function buildReferenceOptions({
   agents: readonly AgentRecord[]
   activeAgentId: string
 }): ReferenceOption[] {
-  const wanted = toWords(query)
-  const fits = (...texts: readonly unknown[]) => toWords(texts.join(' ')).includes(wanted)
+  const fits = (...texts: readonly unknown[]) => holdsWords(texts.join(' '), query)
   return [
     ...assets
       .map((value, index) => ({

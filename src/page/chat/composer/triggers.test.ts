@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest'
 import { placeCaretPanel, placeMenu, placeReferencePanel } from './placement.ts'
-import { asksForSkill, resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange } from './triggers.ts'
+import {
+  asksForReference,
+  asksForSkill,
+  resolveChatReferenceTriggerRange,
+  resolveChatSkillSlashTriggerRange,
+} from './triggers.ts'
 
 /** "^" is the caret. */
 it.each([
@@ -17,6 +22,10 @@ it.each([
   const caret = text.indexOf('^')
   const range = resolveChatReferenceTriggerRange(text.replace('^', ''), caret)
   expect(range && `${range.start} "${range.query}"`).toBe(found)
+})
+it('lets Enter send figures behind "@", not names', () => {
+  const typed = ['80', '60%1RM', '7.5kg', '', '3号店', 'img_20']
+  expect(typed.filter(asksForReference)).toEqual(['', '3号店', 'img_20'])
 })
 /** With "!" Enter picks at once. */
 it.each([

@@ -25,6 +25,9 @@ function findTrigger(
 export const resolveChatReferenceTriggerRange = (draft: string, caret: number) =>
   findTrigger(draft, caret, '@', (before) => /[a-z0-9_]$/i.test(before))
 
+/** Whether Enter takes what "@" found at once. "深蹲@80", "卧推@60%": figures most often say how much, and many an id holds them. */
+export const asksForReference = (query: string): boolean => !/^\d[!-~]*$/.test(query)
+
 /** Those of a web address ask for nothing. */
 export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) =>
   findTrigger(draft, caret, '/', (before) => /[/:]$|:\/\/[!-~]*$/.test(before))
