@@ -18,9 +18,11 @@ const REPORT = `做好了：
 |---|---:|
 | 滨江店 | 412,680 |
 
-https://pictures.example/one.png
+https://pictures.example/one.svg
 
 完整的报告在 \`createContent/报告.html\`。`
+/** It says only its proportions. */
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1440"><path d="M0 0h1080v1440H0"/></svg>'
 const LONG = Array.from({ length: 40 }, (_, part) => `第 ${part} 段：今天的任务已经完成。`).join('\n\n')
 const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><a href="https://shop.example/">商城</a><a href="明细.html">明细</a><p style="height:3000px"><script>
   const title = document.querySelector('h1')
@@ -57,6 +59,9 @@ const readHeard = (page: Page) =>
 it('a reply with tools, table, picture and file; its page opens beside it; a long reply leaves the reader alone', async () => {
   onTestFailed(machine.explainFailure)
   const { page, picture, quit } = await machine.startClient()
+  await page.route('https://pictures.example/**', (route) =>
+    route.fulfill({ contentType: 'image/svg+xml', body: DRAWING }),
+  )
   const composer = await signIn(page)
   const folder = path.join(machine.home, '.quelagent', 'workspace', 'createContent')
   fs.mkdirSync(folder, { recursive: true })
@@ -76,6 +81,7 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   const reply = page.getByRole('listitem').filter({ hasText: '完整的报告' })
   await reply.getByRole('button', { name: '分享当前问答' }).waitFor()
   expect([await reply.getByRole('table').count(), await reply.locator('.pictures > li').count()]).toEqual([1, 1])
+  await expect.poll(async () => (await reply.locator('.pictures img').boundingBox())?.width).toBe(320)
   await expect
     .poll(() => readHeard(page))
     .toEqual([

@@ -153,6 +153,21 @@ it('a turn with its documents, read in another browser', async () => {
     // Only who has the focus may ask for more than words.
     await composer.click()
     expect(await page.evaluate(async () => (await navigator.clipboard.read())[0]!.types)).toEqual(['text/plain'])
+    // An agent writes on in what somebody reads.
+    const writeDraft = async (end: string) =>
+      fs.writeFileSync(
+        path.join(folder, '合同.docx'),
+        await buildDocx(
+          `${`<w:p><w:r><w:t>${clause}</w:t></w:r></w:p>`.repeat(99)}<w:p><w:r><w:t>${end}</w:t></w:r></w:p>`,
+        ),
+      )
+    const draft = page.frameLocator('[title="文档预览"]')
+    await writeDraft('甲方：')
+    await draft.getByText('甲方：').hover()
+    await writeDraft('乙方：')
+    await draft.getByText('乙方：').waitFor()
+    const readPlace = () => document.querySelector<HTMLIFrameElement>('[title="文档预览"]')!.contentWindow!.scrollY
+    await expect.poll(() => page.evaluate(readPlace)).toBeGreaterThan(1000)
     await files.getByText('site').click()
     await shareFile('index')
     await expect.poll(() => reader.locator('h1').textContent()).toBe('a$&b</script>')
