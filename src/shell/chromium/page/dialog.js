@@ -63,6 +63,13 @@ export function showDialog(kind, options) {
     first?.focus()
     if (first?.localName === 'input') first.select()
 
+    /** Not the Enter that ends a word of an input method. */
+    function onEnter(field, act) {
+      field.addEventListener('keydown', ({ key, isComposing }) => {
+        if (key === 'Enter' && !isComposing) act()
+      })
+    }
+
     function drawMessage() {
       dialog.setAttribute('role', 'alertdialog')
       dialog.setAttribute('aria-label', options.title)
@@ -70,9 +77,7 @@ export function showDialog(kind, options) {
       const isAsked = options.text !== undefined
       const line = element('input', { value: options.text ?? '', spellcheck: false, ariaLabel: options.detail })
       const press = (at) => settle(isAsked && at === last ? line.value : at)
-      line.addEventListener('keydown', ({ key, isComposing }) => {
-        if (key === 'Enter' && !isComposing) press(last)
-      })
+      onEnter(line, () => press(last))
       const buttons = options.buttons.map((text, at) => button(text, () => press(at), at === last ? 'main' : ''))
       const first = isAsked ? line : buttons[options.defaultButton]
       if (first) first.dataset.first = ''
@@ -89,22 +94,30 @@ export function showDialog(kind, options) {
       dialog.setAttribute('aria-label', options.title)
       const chosen = new Set()
       const place = element('input', { value: options.folder, spellcheck: false, ariaLabel: '位置' })
-      place.addEventListener('keydown', ({ key }) => {
-        if (key === 'Enter') settle({ action: 'open', folder: place.value })
-      })
-      const confirm = button(options.buttonLabel, () => choose(), 'main')
       const name = element('input', { value: options.name ?? '', spellcheck: false, ariaLabel: '文件名' })
+      const folderName = element('input', { placeholder: '文件夹名称', ariaLabel: '文件夹名称' })
+      /** The file's name goes along into the other folder. */
+      const move = (answer) => settle({ ...answer, fileName: name.value.trim() })
+      const openPlace = (isLast = false) => move({ action: 'open', folder: place.value, isLast })
+      const createFolder = (isLast = false) => {
+        if (folderName.value.trim()) move({ action: 'create', name: folderName.value.trim(), isLast })
+      }
+      onEnter(place, openPlace)
+      onEnter(folderName, createFolder)
+      const confirm = button(options.buttonLabel, () => choose(), 'main')
+      /** Whoever has written a folder and presses the button means that folder, also without an Enter before. */
       const choose = () => {
-        if (options.choose === 'save') settle({ action: 'choose', names: [name.value.trim()] })
-        else settle({ action: 'choose', names: [...chosen] })
+        if (options.choose !== 'file' && folderName.value.trim()) createFolder(true)
+        else if (options.choose !== 'file' && place.value !== options.folder) openPlace(true)
+        else settle({ action: 'choose', names: options.choose === 'save' ? [name.value.trim()] : [...chosen] })
       }
       const update = () => {
         confirm.disabled =
           options.choose === 'file' ? chosen.size === 0 : options.choose === 'save' && name.value.trim() === ''
       }
       name.addEventListener('input', update)
-      name.addEventListener('keydown', ({ key }) => {
-        if (key === 'Enter' && !confirm.disabled) choose()
+      onEnter(name, () => {
+        if (!confirm.disabled) choose()
       })
       const list = element('ul', { role: 'listbox', ariaLabel: '文件' })
       for (const { name: text, isFolder } of options.entries) {
@@ -116,7 +129,7 @@ export function showDialog(kind, options) {
             : '<svg viewBox="0 0 16 22"><path d="M3.5 4.5h6l3 3v10h-9z"/></svg>',
         )
         const open = () => {
-          if (isFolder) settle({ action: 'open', folder: options.folder, name: text })
+          if (isFolder) move({ action: 'open', folder: options.folder, name: text })
           else if (options.choose === 'file') settle({ action: 'choose', names: [text] })
         }
         item.addEventListener('click', () => {
@@ -141,12 +154,8 @@ export function showDialog(kind, options) {
         list.append(item)
       }
       const newFolder = button('新建文件夹', () => {
-        const field = element('input', { placeholder: '文件夹名称', ariaLabel: '文件夹名称' })
-        field.addEventListener('keydown', ({ key }) => {
-          if (key === 'Enter' && field.value.trim()) settle({ action: 'create', name: field.value.trim() })
-        })
-        newFolder.replaceWith(field)
-        field.focus()
+        newFolder.replaceWith(folderName)
+        folderName.focus()
       })
       if (options.mayCreateFolders) newFolder.style.marginRight = 'auto'
       dialog.append(
@@ -154,7 +163,7 @@ export function showDialog(kind, options) {
         element(
           'nav',
           {},
-          button('上一级', () => settle({ action: 'open', folder: options.folder, name: '..' })),
+          button('上一级', () => move({ action: 'open', folder: options.folder, name: '..' })),
           place,
         ),
         list,
