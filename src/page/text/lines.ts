@@ -29,6 +29,21 @@ const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
+/** What stands over lists: "2、", "（二）", "②", "b)", "第二步", "**提交**", "提交：", "⏳ 进行中" */
+const OVER_LISTS = [
+  /^\d+、/,
+  /^[一二三四五六七八九十]+、/,
+  /^[(（]\d+[)）]/,
+  /^[(（][一二三四五六七八九十]+[)）]/,
+  /^[①-⑳]/,
+  /^\(?[a-z]\)\s/,
+  /^第[\d一二三四五六七八九十]+/,
+  /^\*\*[^*]+\*\*[:：]?\s*$/,
+  /[:：]\s*$/,
+  /^\p{Extended_Pictographic}/u,
+]
+const MOST_LINES_ABOVE = 50
+
 /** Sums as children and bookkeepers write them, line below line: what each line is. */
 const SUM_LINES = {
   figures: /^(?:=\s*)?[¥￥$€£]?[\d□][\d□\s.,]*$/,
@@ -73,12 +88,20 @@ export function useLines(parser: MarkdownIt): void {
     { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
-  // begin a paragraph: what is told behind "- 你听。" was not said. "b)" goes on behind the points below "a)", and "=====" stands
-  // over their sum.
-  const beginsAnew = ({ tokens }: StateBlock, words: string): boolean =>
-    /^(?:\u3000|={3,}\s*$)/.test(words) ||
-    (/^\(?[a-z]\)\s/.test(words) &&
-      tokens.findLast(({ type }) => type.endsWith('list_open'))?.type === 'bullet_list_open')
+  // begin a paragraph: what is told behind "- 你听。" was not said. "=====" stands over the sum of the points, and "2、提交" over
+  // the next ones, if "1、准备" stood over these.
+  const beginsAnew = (state: StateBlock, words: string): boolean => {
+    if (/^(?:\u3000|={3,}\s*$)/.test(words)) return true
+    const looks = OVER_LISTS.filter((look) => look.test(words))
+    const list = looks.length > 0 && state.tokens.findLast(({ type }) => type.endsWith('list_open'))
+    if (!list) return false
+    const [start] = list.map!
+    for (let line = start - 1; line >= Math.max(0, start - MOST_LINES_ABOVE); line--) {
+      const above = readLine(state, line)
+      if (!ITEM.test(above) && looks.some((look) => look.test(above))) return true
+    }
+    return false
+  }
   block.ruler.push(
     'outside',
     (state, line, _end, silent) =>

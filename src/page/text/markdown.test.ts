@@ -198,6 +198,10 @@ it.each([
     '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
   ],
   [
+    'in**spect**ion：查看，many factor**s**，x**n**2',
+    '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，x**n**2</p>',
+  ],
+  [
     '**USD ($)** / **HKD (HK$)**，*$3.20*',
     '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
   ],
@@ -206,7 +210,13 @@ it.each([
   ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
   ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
   ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
-  ['a) 甲\n   - 乙\nb) 丙', '<p>a) 甲</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>b) 丙</p>'],
+  ...['a) 甲|b) 丙', '1、甲|2、丙', '（一）甲|（二）丙', '第一步：甲|第二步：丙', '✅ 甲|⏳ 丙', '甲：|丙：'].map(
+    (titles) => {
+      const [first, second] = titles.split('|')
+      return [`${first}\n- 乙\n${second}`, `<p>${first}</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>${second}</p>`]
+    },
+  ),
+  ['- 甲\n（1）乙\n（2）丙', '<ul>\n<li>甲<br>\n（1）乙<br>\n（2）丙</li>\n</ul>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)

@@ -91,6 +91,8 @@ export function usePastedImages(accountId: string) {
 
   return {
     of,
+    /** Also those that have left the composer and are on their way. */
+    unsent,
     paste(id: string, files: readonly File[]): void {
       const images = files.map((file) => show(file, createRequestId()))
       pasted.set(id, [...of(id), ...images])

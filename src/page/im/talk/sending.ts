@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
+import { isSupportedChatImageFile } from '#shared/chat/fileTypes.ts'
 import { trimBlankLines } from '#shared/chat/text.ts'
 import { readList, readText } from '#shared/values.ts'
 import { askToConfirm } from '../../look/confirm.ts'
@@ -31,11 +32,12 @@ export const MEDIA_LIMITS = `图片≤${MEDIA.image.mostMib}MB，视频/文件�
 const IM_IMAGE_FILE_EXTENSION_RE = /\.(?:avif|bmp|gif|heic|heif|ico|jpe?g|png|svg|tiff?|webp)$/i
 const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)$/i
 
-function resolveImDroppedFileKind({ name, type }: File): MediaKind {
-  const kind = (['image', 'video'] as const).find((each) => type.trim().toLowerCase().startsWith(`${each}/`))
-  return (
-    kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
-  )
+/** Systems give drawings and raw photos the type of a picture, too ("image/vnd.dwg"), and nobody could see them. */
+export function resolveImDroppedFileKind(file: File): MediaKind {
+  if (isSupportedChatImageFile(file) || IM_IMAGE_FILE_EXTENSION_RE.test(file.name)) return 'image'
+  return file.type.trim().toLowerCase().startsWith('video/') || IM_VIDEO_FILE_EXTENSION_RE.test(file.name)
+    ? 'video'
+    : 'file'
 }
 
 /** Of several files it is said which one stays behind. */
@@ -272,7 +274,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
         const left = await sendEach(conversation, images)
         if (!isLive()) return
         pasted.putBack(id)
-        if (left.length || (text && !sendText(conversation, text))) drafts.set(id, readUnsentText(id))
+        const words = following.get(id)
+        if (left.length || (words && !sendText(conversation, words))) drafts.set(id, readUnsentText(id))
         following.delete(id)
       } else if (sendText(conversation, text)) drafts.delete(id)
       // What was sent must not stand there again.
@@ -301,6 +304,15 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
     forgetUnsentFiles(): void {
       if (upload.value) Object.assign(upload.value, { failed: [], lost: [] })
+    },
+    /** Whoever was deleted gets nothing any more, and what was meant for them is gone, too. */
+    forget({ id }: Conversation): void {
+      const running = uploads.get(id)
+      if (running) Object.assign(running, { waiting: [], failed: [], lost: [] })
+      running?.stop.abort()
+      pasted.unsent(id).forEach(pasted.remove)
+      for (const texts of [following, drafts]) texts.delete(id)
+      store(id)
     },
     /** To them a file was on its way when the client before this one ended. */
     hasLostFiles: ({ id }: Conversation): boolean => Boolean(uploads.get(id)?.lost.length),

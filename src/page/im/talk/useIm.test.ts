@@ -91,6 +91,18 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME)
     receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
   return { im, hear, receive, event, router, total, isPlaceCovered, isShown, sent, line, said }
 }
+/** The host's copies of pasted pictures. */
+function lendTextFiles(): Map<string, string> {
+  const texts = new Map<string, string>()
+  vi.stubGlobal('launcher', {
+    pageTextKeep: async ({ name, text: words }: { name: string; text: string }) => {
+      texts.set(name, words)
+      return { success: true }
+    },
+    pageTextLoad: async (name: string) => ({ success: true, text: texts.get(name) }),
+  })
+  return texts
+}
 const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
 const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
 
@@ -784,16 +796,44 @@ it('parts with a friend also when the answer was lost, and with nobody whom the 
   ])
 })
 
+it('sends nothing more to a friend who was deleted, and keeps nothing that was meant for them', async () => {
+  vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
+  const ends: (() => void)[] = []
+  vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(
+    (_file, { signal } = {}) =>
+      new Promise((resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(new Error('请求已取消')))
+        ends.push(() => resolve({ url: 'https://files.example/a' } as ossUpload.UploadResult))
+      }),
+  )
+  const texts = lendTextFiles()
+  const { im, sent } = await openPage()
+  const [first, second] = ['1', '2'].map((id) => im.findConversation(id)!)
+  const { sending } = im
+  void sending.sendFiles([new File(['x'], '督导材料（保密）.docx'), new File(['x'], '录音.m4a')])
+  sending.draftMessage.value = '只给你看'
+  im.selectConversation(second!)
+  sending.pasteImages([new File(['x'], '量表.png')])
+  sending.draftMessage.value = '得分在图里'
+  void sending.sendMessage()
+  sending.draftMessage.value = '还有'
+  await vi.waitFor(() => expect(localStorage.getItem(`quelvar:pastedImages:${ME}`)).toContain('量表'))
+  friends = []
+  for (const each of [first!, second!]) await im.deleteFriend(each)
+  for (const end of ends) end()
+  await wait(1000)
+  expect([sent.filter(({ cmd }) => cmd === 11), im.friendConversations.value, [...texts.values()]]).toEqual([
+    [],
+    [],
+    [''],
+  ])
+  workbench!.unmount()
+  expect(Object.values({ ...localStorage }).join()).not.toMatch(/督导|录音|只给你看|量表|得分|还有/)
+})
+
 it('half a message waits for its writer: through a sign-out, a kill and somebody else at the machine', async () => {
   const sentence = '稿子里“现在不行”那句，我核过录音了：\n 00:14:05，'
-  const texts = new Map<string, string>()
-  vi.stubGlobal('launcher', {
-    pageTextKeep: async ({ name, text: words }: { name: string; text: string }) => {
-      texts.set(name, words)
-      return { success: true }
-    },
-    pageTextLoad: async (name: string) => ({ success: true, text: texts.get(name) }),
-  })
+  const texts = lendTextFiles()
   const shownPictures = ({ sending }: Im) =>
     Promise.all(
       sending.pendingPasteImages.value.map(async ({ file }) => `${file.name} ${file.type} ${await file.text()}`),

@@ -252,6 +252,7 @@ export function useIm() {
           if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId))
             throw error
         })
+        sending.forget(conversation)
         conversations.removeConversation(conversation)
         // A list that is being read may still name them.
         conversations.scheduleFriendListRefresh()
