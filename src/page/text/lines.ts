@@ -29,8 +29,8 @@ const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
-/** What stands over lists: "2、", "（二）", "②", "b)", "第二步", "**提交**", "提交：", "⏳ 进行中" */
-const OVER_LISTS = [
+/** What stands over lists and counts them: "2、", "（二）", "②", "b)", "第二步" */
+const COUNTS_LISTS = [
   /^\d+、/,
   /^[一二三四五六七八九十]+、/,
   /^[(（]\d+[)）]/,
@@ -38,11 +38,11 @@ const OVER_LISTS = [
   /^[①-⑳]/,
   /^\(?[a-z]\)\s/,
   /^第[\d一二三四五六七八九十]+/,
-  /^\*\*[^*]+\*\*[:：]?\s*$/,
-  /[:：]\s*$/,
-  /^\p{Extended_Pictographic}/u,
 ]
-const MOST_LINES_ABOVE = 50
+/** "**提交**", "提交：", "⏳ 进行中" */
+const NAMES_LISTS = [/^\*\*[^*]+\*\*[:：]?\s*$/, /[:：]\s*$/, /^\p{Extended_Pictographic}/u]
+const OVER_LISTS = [...COUNTS_LISTS, ...NAMES_LISTS]
+const MOST_TOKENS_ABOVE = 100
 
 /** Sums as children and bookkeepers write them, line below line: what each line is. */
 const SUM_LINES = {
@@ -64,6 +64,27 @@ function findSumEnd(state: StateBlock, start: number, end: number): number | und
     kinds += `${kind} `
   }
   return SUM.test(kinds) ? line : undefined
+}
+
+/** "2、提交" stands over the next points, if "1、准备" stood over those before it. */
+function isOverNextList(state: StateBlock, line: number): boolean {
+  const { tokens, lineMax } = state
+  const words = readLine(state, line)
+  const looks = OVER_LISTS.filter((look) => look.test(words))
+  const list = looks.length > 0 ? tokens.findLastIndex(({ type }) => type.endsWith('list_open')) : -1
+  if (list === -1) return false
+  const isAlike = (other: string) => looks.some((look) => look.test(other))
+  const isOverList = tokens
+    .slice(Math.max(0, list - MOST_TOKENS_ABOVE), list)
+    // What stands deeper is part of another list.
+    .some(({ level, content }) => level <= tokens[list]!.level + 1 && content.split('\n').some(isAlike))
+  if (!isOverList || COUNTS_LISTS.some((look) => look.test(words))) return isOverList
+  // "1. 开会", "⏰ 9:00", "2. 聚餐", "⏰ 18:00": where the points are counted on, each has such a line below it.
+  for (let next = line + 1; next < Math.min(lineMax, line + MOST_LINES); next++) {
+    const below = readLine(state, next)
+    if (ITEM.test(below)) return /^(?:\D|1[.)])/.test(below)
+  }
+  return !tokens.slice(list).some(({ content }) => content.split('\n').slice(1).some(isAlike))
 }
 
 export function useLines(parser: MarkdownIt): void {
@@ -88,26 +109,14 @@ export function useLines(parser: MarkdownIt): void {
     { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
-  // begin a paragraph: what is told behind "- 你听。" was not said. "=====" stands over the sum of the points, and "2、提交" over
-  // the next ones, if "1、准备" stood over these.
-  const beginsAnew = (state: StateBlock, words: string): boolean => {
-    if (/^(?:\u3000|={3,}\s*$)/.test(words)) return true
-    const looks = OVER_LISTS.filter((look) => look.test(words))
-    const list = looks.length > 0 && state.tokens.findLast(({ type }) => type.endsWith('list_open'))
-    if (!list) return false
-    const [start] = list.map!
-    for (let line = start - 1; line >= Math.max(0, start - MOST_LINES_ABOVE); line--) {
-      const above = readLine(state, line)
-      if (!ITEM.test(above) && looks.some((look) => look.test(above))) return true
-    }
-    return false
-  }
+  // begin a paragraph: what is told behind "- 你听。" was not said. "=====" stands over the sum of the points.
   block.ruler.push(
     'outside',
     (state, line, _end, silent) =>
       silent &&
       (state.parentType === 'blockquote' ||
-        (state.sCount[line]! < state.blkIndent && beginsAnew(state, readLine(state, line)))),
+        (state.sCount[line]! < state.blkIndent &&
+          (/^(?:\u3000|={3,}\s*$)/.test(readLine(state, line)) || isOverNextList(state, line)))),
     { alt: ['paragraph', 'blockquote'] },
   )
   // Whoever orders more than that is not quoted.
@@ -135,8 +144,14 @@ export function useLines(parser: MarkdownIt): void {
   // Agents mark code with fences. What they indent too far below a sentence is still a list, also right below it.
   const isIndentedItem = (state: StateBlock, line: number) =>
     state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))
+  // Below "二、填空题" they go on with "3. ".
+  const isCountedOn = (state: StateBlock, line: number) => {
+    const words = readLine(state, line)
+    return ITEM.test(words) && !NO_ITEM.test(words) && OVER_LISTS.some((look) => look.test(readLine(state, line - 1)))
+  }
   block.ruler.at('paragraph', (state, start, end, silent) => {
-    const endsHere = (line: number) => isIndentedItem(state, line) || findSumEnd(state, line, end) !== undefined
+    const endsHere = (line: number) =>
+      isIndentedItem(state, line) || isCountedOn(state, line) || findSumEnd(state, line, end) !== undefined
     let next = start + 1
     while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !endsHere(next)) next++
     return readParagraph!(state, start, next < end && endsHere(next) ? next : end, silent)
