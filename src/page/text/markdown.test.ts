@@ -213,6 +213,7 @@ it.each([
     },
   ),
   ['- 甲\n（1）乙\n（2）丙', '<ul>\n<li>甲<br>\n（1）乙<br>\n（2）丙</li>\n</ul>'],
+  ['排除 **/*.js，**/*.ts和**/dist/**、**/out/**', '<p>排除 **/*.js，**/*.ts和**/dist/**、**/out/**</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
