@@ -1,6 +1,8 @@
 /** Where lists, quotations and headings begin and end for those who write them. */
 import type MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
+import type Token from 'markdown-it/lib/token.mjs'
+import type { Environment } from './definitions.ts'
 
 /** What stands in a line, without what it is indented by. */
 const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): string =>
@@ -42,7 +44,7 @@ const COUNTS_LISTS = [
 /** "**提交**", "提交：", "⏳ 进行中" */
 const NAMES_LISTS = [/^\*\*[^*]+\*\*[:：]?\s*$/, /[:：]\s*$/, /^\p{Extended_Pictographic}/u]
 const OVER_LISTS = [...COUNTS_LISTS, ...NAMES_LISTS]
-const MOST_TOKENS_ABOVE = 100
+const MOST_ABOVE = 100
 
 /** Sums as children and bookkeepers write them, line below line: what each line is. */
 const SUM_LINES = {
@@ -66,6 +68,13 @@ function findSumEnd(state: StateBlock, start: number, end: number): number | und
   return SUM.test(kinds) ? line : undefined
 }
 
+/** The paragraphs and titles above. What stands deeper is part of a list. */
+const readOutside = (tokens: readonly Token[], end: number, depth = 0): string[] =>
+  tokens
+    .slice(Math.max(0, end - MOST_ABOVE), end)
+    .filter(({ type, level }) => type === 'inline' && level <= depth + 1)
+    .map(({ content }) => content)
+
 /** "2、提交" stands over the next points, if "1、准备" stood over those before it. */
 function isOverNextList(state: StateBlock, line: number): boolean {
   const { tokens, lineMax } = state
@@ -73,18 +82,19 @@ function isOverNextList(state: StateBlock, line: number): boolean {
   const looks = OVER_LISTS.filter((look) => look.test(words))
   const list = looks.length > 0 ? tokens.findLastIndex(({ type }) => type.endsWith('list_open')) : -1
   if (list === -1) return false
-  const isAlike = (other: string) => looks.some((look) => look.test(other))
-  const isOverList = tokens
-    .slice(Math.max(0, list - MOST_TOKENS_ABOVE), list)
-    // What stands deeper is part of another list.
-    .some(({ level, content }) => level <= tokens[list]!.level + 1 && content.split('\n').some(isAlike))
+  const isAlike = (text: string) => text.split('\n').some((other) => looks.some((look) => look.test(other)))
+  const isOverList = [
+    ...((state.env as Environment).above ?? []),
+    ...readOutside(tokens, list, tokens[list]!.level),
+  ].some(isAlike)
   if (!isOverList || COUNTS_LISTS.some((look) => look.test(words))) return isOverList
+  if (tokens[list]!.type === 'bullet_list_open') return true
   // "1. 开会", "⏰ 9:00", "2. 聚餐", "⏰ 18:00": where the points are counted on, each has such a line below it.
   for (let next = line + 1; next < Math.min(lineMax, line + MOST_LINES); next++) {
     const below = readLine(state, next)
     if (ITEM.test(below)) return /^(?:\D|1[.)])/.test(below)
   }
-  return !tokens.slice(list).some(({ content }) => content.split('\n').slice(1).some(isAlike))
+  return false
 }
 
 export function useLines(parser: MarkdownIt): void {
@@ -119,6 +129,10 @@ export function useLines(parser: MarkdownIt): void {
           (/^(?:\u3000|={3,}\s*$)/.test(readLine(state, line)) || isOverNextList(state, line)))),
     { alt: ['paragraph', 'blockquote'] },
   )
+  parser.core.ruler.after('block', 'above', ({ tokens, env }) => {
+    const { above = [] } = env as Environment
+    ;(env as Environment).above = [...above, ...readOutside(tokens, tokens.length)].slice(-MOST_ABOVE)
+  })
   // Whoever orders more than that is not quoted.
   const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
     // "- >正常上限3倍"
