@@ -94,7 +94,7 @@ it('people write to each other, each message once, also after the line was cut',
   expect(await composer.inputValue()).toBe('')
   // The bubble keeps close to its picture.
   const sent = log.getByAltText('门头.png')
-  await expect.poll(() => sent.evaluate((image) => image.offsetWidth)).toBe(360)
+  await expect.poll(() => sent.evaluate((image: HTMLElement) => image.offsetWidth)).toBe(360)
   expect(await sent.evaluate((image) => image.closest<HTMLElement>('.words')!.offsetWidth)).toBeLessThan(390)
 
   const own = log.getByRole('listitem').filter({ hasText: '这是新门头' })

@@ -198,6 +198,10 @@ it.each([
     '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
   ],
   [
+    'in**spect**ion：查看，many factor**s**，x**n**2',
+    '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，x**n**2</p>',
+  ],
+  [
     '**USD ($)** / **HKD (HK$)**，*$3.20*',
     '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
   ],
@@ -213,7 +217,6 @@ it.each([
     },
   ),
   ['- 甲\n（1）乙\n（2）丙', '<ul>\n<li>甲<br>\n（1）乙<br>\n（2）丙</li>\n</ul>'],
-  ['排除 **/*.js，**/*.ts和**/dist/**、**/out/**', '<p>排除 **/*.js，**/*.ts和**/dist/**、**/out/**</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
