@@ -63,10 +63,15 @@ export function showDialog(kind, options) {
     first?.focus()
     if (first?.localName === 'input') first.select()
 
-    /** Not the Enter that ends a word of an input method. */
+    /**
+     * Not the Enter that ends a word of an input method. It is used up here: once the dialog is gone, it would press
+     * the page's button that opened it again.
+     */
     function onEnter(field, act) {
-      field.addEventListener('keydown', ({ key, isComposing }) => {
-        if (key === 'Enter' && !isComposing) act()
+      field.addEventListener('keydown', (event) => {
+        if (event.key !== 'Enter' || event.isComposing) return
+        event.preventDefault()
+        act()
       })
     }
 
@@ -145,9 +150,9 @@ export function showDialog(kind, options) {
           update()
         })
         item.addEventListener('dblclick', open)
+        onEnter(item, open)
         item.addEventListener('keydown', ({ key }) => {
-          if (key === 'Enter') open()
-          else if (key === ' ') item.click()
+          if (key === ' ') item.click()
           else if (key === 'ArrowDown') item.nextElementSibling?.focus()
           else if (key === 'ArrowUp') item.previousElementSibling?.focus()
         })
