@@ -367,6 +367,14 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     expect(await press(shell.dialogs.showMessageBox(question), 'Tab', 'Enter')).toBe(1)
     expect(await press(shell.dialogs.showMessageBox(question), 'Escape')).toBe(0)
 
+    // What was pressed to come here gets the focus back, but not the Enter that ends a dialog.
+    await page.evaluate(() => {
+      const opener = document.createElement('button')
+      opener.addEventListener('click', () => (opener.textContent += 'pressed '))
+      opener.id = 'opener'
+      document.body.append(opener)
+      opener.focus()
+    })
     mkdirSync(path.join(folder, 'choice', 'inner'), { recursive: true })
     expect(
       await press(
@@ -389,6 +397,8 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     expect(await save(...back(2), 'Enter', 'n', 'Tab', 'Tab', 'Enter')).toBe(path.join(folder, 'choice', 'n', 'a.txt'))
     expect(existsSync(path.join(folder, 'choice', 'n'))).toBe(true)
     expect(await press(shell.dialogs.showOpenDialog({ title: '选择技能包', choose: 'file' }), 'Escape')).toEqual([])
+    expect(await page.locator('#opener').textContent()).toBe('')
+    await page.evaluate(() => document.querySelector('#opener')!.remove())
   })
 
   it('reaches the clipboard, whatever the page itself may', async () => {

@@ -63,10 +63,12 @@ export function showDialog(kind, options) {
     first?.focus()
     if (first?.localName === 'input') first.select()
 
-    /** Not the Enter that ends a word of an input method. */
+    /** Not the Enter that ends a word of an input method. Once the dialog is gone, the same press would go on to the page's button. */
     function onEnter(field, act) {
-      field.addEventListener('keydown', ({ key, isComposing }) => {
-        if (key === 'Enter' && !isComposing) act()
+      field.addEventListener('keydown', (event) => {
+        if (event.key !== 'Enter' || event.isComposing) return
+        event.preventDefault()
+        act()
       })
     }
 
@@ -145,9 +147,9 @@ export function showDialog(kind, options) {
           update()
         })
         item.addEventListener('dblclick', open)
+        onEnter(item, open)
         item.addEventListener('keydown', ({ key }) => {
-          if (key === 'Enter') open()
-          else if (key === ' ') item.click()
+          if (key === ' ') item.click()
           else if (key === 'ArrowDown') item.nextElementSibling?.focus()
           else if (key === 'ArrowUp') item.previousElementSibling?.focus()
         })
