@@ -79,13 +79,11 @@ it('people write to each other, each message once, also after the line was cut',
   // A picture that takes its time, and an impatient key.
   await machine.tellService('/faults', { on: 'POST /upload', delayMs: 1500, times: 1 })
   await composer.fill('这是新门头')
-  await composer.evaluate((field) => {
+  await composer.evaluate(async (field) => {
     const data = new DataTransfer()
-    const bytes = Uint8Array.from(
-      atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
-      (letter) => letter.charCodeAt(0),
-    )
-    data.items.add(new File([bytes], '门头.png', { type: 'image/png' }))
+    const canvas = new OffscreenCanvas(1280, 720)
+    canvas.getContext('2d')
+    data.items.add(new File([await canvas.convertToBlob()], '门头.png', { type: 'image/png' }))
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }))
   })
   await page.getByAltText('粘贴图片').waitFor()
@@ -94,6 +92,10 @@ it('people write to each other, each message once, also after the line was cut',
   await log.getByText('这是新门头').waitFor()
   expect((await frames(11)).map(({ msgType }) => msgType)).toEqual(['1', '0'])
   expect(await composer.inputValue()).toBe('')
+  // The bubble keeps close to its picture.
+  const sent = log.getByAltText('门头.png')
+  await expect.poll(() => sent.evaluate((image: HTMLElement) => image.offsetWidth)).toBe(360)
+  expect(await sent.evaluate((image) => image.closest<HTMLElement>('.words')!.offsetWidth)).toBeLessThan(390)
 
   const own = log.getByRole('listitem').filter({ hasText: '这是新门头' })
   await own.getByRole('button', { name: '撤回' }).click()

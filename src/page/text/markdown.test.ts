@@ -198,6 +198,10 @@ it.each([
     '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
   ],
   [
+    'in**spect**ion：查看，many factor**s**，x**n**2',
+    '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，x**n**2</p>',
+  ],
+  [
     '**USD ($)** / **HKD (HK$)**，*$3.20*',
     '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
   ],

@@ -12,6 +12,9 @@ const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.sl
 /** "MOQ**1,000**pcs" and "USD~~3.20~~3.12" are written without blanks. */
 const isAmount = (before: string, words: string): boolean => /\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)
 const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isAmount(before, words)
+/** "in**spect**ion" and "friend**s**", but not "x**n**2" */
+const isSyllable = (before: string, words: string): boolean =>
+  /^[a-z]+$/i.test(words) && /[a-z]{3}$/i.test(before + words)
 /** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
 const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
@@ -73,6 +76,7 @@ const IS_PATH = /\w\/$/
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
+  if (mark.startsWith('**') && isSyllable(before, words)) return true
   if (mark.startsWith('**')) return !isWithinWord(before, words) && !endsInPower(words, after) && !IS_FOLDER.test(words)
   if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true

@@ -73,6 +73,10 @@ describe('what a message shows', () => {
     await done.get('.pictures img').trigger('error')
     await done.get('.lost').trigger('click')
     expect(done.find('.pictures img').exists()).toBe(true)
+    await done.get('.pictures img').trigger('error')
+    dispatchEvent(new Event('online'))
+    await settle()
+    expect(done.find('.pictures img').exists()).toBe(true)
   })
 
   it('draws a long reply whole, and keeps the elements of one that was written here', async () => {

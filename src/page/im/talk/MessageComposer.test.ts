@@ -17,15 +17,16 @@ it('of copied files the pictures wait for Enter, the others are told to take ano
     }),
     { global: { stubs: { iconfont: true } } },
   )
-  const [photo, table] = [
+  const [photo, table, drawing] = [
     new File(['1'], '东门.jpg', { type: 'image/jpeg' }),
     new File(['2'], '排班表.pdf', { type: 'application/pdf' }),
+    new File(['3'], '3#楼底板.dwg', { type: 'image/vnd.dwg' }),
   ]
   const paste = (files: File[]) =>
     page.get('textarea').trigger('paste', { clipboardData: { files, items: [], getData: () => '' } })
-  await paste([photo, table])
+  await paste([photo, table, drawing])
   expect(pasteImages).toHaveBeenCalledExactlyOnceWith([photo])
-  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^排班表\.pdf没有粘贴/))
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^排班表\.pdf、3#楼底板\.dwg没有粘贴/))
   await paste([photo])
   expect(warn).toHaveBeenCalledOnce()
 

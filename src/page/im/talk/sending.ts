@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
+import { isSupportedChatImageFile } from '#shared/chat/fileTypes.ts'
 import { trimBlankLines } from '#shared/chat/text.ts'
 import { readList, readText } from '#shared/values.ts'
 import { askToConfirm } from '../../look/confirm.ts'
@@ -31,11 +32,12 @@ export const MEDIA_LIMITS = `图片≤${MEDIA.image.mostMib}MB，视频/文件�
 const IM_IMAGE_FILE_EXTENSION_RE = /\.(?:avif|bmp|gif|heic|heif|ico|jpe?g|png|svg|tiff?|webp)$/i
 const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)$/i
 
-function resolveImDroppedFileKind({ name, type }: File): MediaKind {
-  const kind = (['image', 'video'] as const).find((each) => type.trim().toLowerCase().startsWith(`${each}/`))
-  return (
-    kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
-  )
+/** Systems give drawings and raw photos the type of a picture, too ("image/vnd.dwg"), and nobody could see them. */
+export function resolveImDroppedFileKind(file: File): MediaKind {
+  if (isSupportedChatImageFile(file) || IM_IMAGE_FILE_EXTENSION_RE.test(file.name)) return 'image'
+  return file.type.trim().toLowerCase().startsWith('video/') || IM_VIDEO_FILE_EXTENSION_RE.test(file.name)
+    ? 'video'
+    : 'file'
 }
 
 /** Of several files it is said which one stays behind. */

@@ -41,9 +41,11 @@ const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment
 const PASSAGES_HEADING = '相关文字片段：'
 /** The sum of some rows looks like the sum of all. */
 const ROWS_ARE_MISSING = '这里只有表格的一部分行，求和、计数、排名等请先按 url 读取原文件，用全部行计算'
+/** Passages are chosen for one question. The next one is about another clause, and comes without the document. */
+const CLAUSES_ARE_MISSING = '现在或之后问到这里没有的内容时，请先按 url 读取原文件再回答'
 const tellPart = (document: ChatAttachment, whole: number, part: number) => [
   `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`,
-  ...(detectDocumentAttachmentType(document) === 'excel' ? [ROWS_ARE_MISSING] : []),
+  detectDocumentAttachmentType(document) === 'excel' ? ROWS_ARE_MISSING : CLAUSES_ARE_MISSING,
 ]
 
 const writeHeading = (document: ChatAttachment, position: number) => {

@@ -209,7 +209,7 @@ describe('passages of a document', () => {
       .slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END'))
       .split(/\n(?=文件 )/)
     expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([55, 10, 55])
-    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([
+    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,3\d\d 字\n.*\n相关文字片段：/.test(block))).toEqual([
       true,
       false,
       true,
