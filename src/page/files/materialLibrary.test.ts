@@ -143,6 +143,18 @@ describe('the library', () => {
     expect([await library.upload(file, '7'), library.uploading.value]).toEqual([true, false])
   })
 
+  it('takes a picture that is dropped on the frame for it', async () => {
+    vi.mocked(client.inferMaterialAssetType).mockReturnValue('Image')
+    const dialog = mount(MaterialUploadDialog, {
+      props: { library: await open() },
+      global: { stubs: { teleport: true, ElSelect: true, iconfont: true } },
+    })
+    await nextTick()
+    await dialog.get('.pick').trigger('drop', { dataTransfer: { files: [new File(['x'], 'logo草稿A.png')] } })
+    expect(dialog.get('.chosen').text()).toContain('logo草稿A.png')
+    dialog.unmount()
+  })
+
   it('goes on with an upload whose screen was closed, and the next screen shows what has arrived', async () => {
     const scope = effectScope()
     let arrive = () => undefined as void

@@ -367,14 +367,6 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     expect(await press(shell.dialogs.showMessageBox(question), 'Tab', 'Enter')).toBe(1)
     expect(await press(shell.dialogs.showMessageBox(question), 'Escape')).toBe(0)
 
-    // What was pressed to come here gets the focus back, but not the Enter that ends a dialog.
-    await page.evaluate(() => {
-      const opener = document.createElement('button')
-      opener.addEventListener('click', () => (opener.textContent += 'pressed '))
-      opener.id = 'opener'
-      document.body.append(opener)
-      opener.focus()
-    })
     mkdirSync(path.join(folder, 'choice', 'inner'), { recursive: true })
     expect(
       await press(
@@ -387,6 +379,13 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
         'Enter',
       ),
     ).toEqual([path.join(folder, 'choice')])
+    // Between two dialogs the page's button that asked has the focus again: no Enter of theirs is meant for it.
+    await page.evaluate(() => {
+      const asking = document.body.appendChild(document.createElement('button'))
+      asking.id = 'asking'
+      asking.addEventListener('click', () => (asking.textContent = 'pressed'))
+      asking.focus()
+    })
     const back = (times: number) => Array<string>(times).fill('Shift+Tab')
     const save = (...keys: string[]) =>
       press(shell.dialogs.showSaveDialog({ title: '保存', defaultPath: path.join(folder, 'choice', 'a.txt') }), ...keys)
@@ -396,9 +395,8 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     // A new folder, and the button at once.
     expect(await save(...back(2), 'Enter', 'n', 'Tab', 'Tab', 'Enter')).toBe(path.join(folder, 'choice', 'n', 'a.txt'))
     expect(existsSync(path.join(folder, 'choice', 'n'))).toBe(true)
+    expect(await page.textContent('#asking')).toBe('')
     expect(await press(shell.dialogs.showOpenDialog({ title: '选择技能包', choose: 'file' }), 'Escape')).toEqual([])
-    expect(await page.locator('#opener').textContent()).toBe('')
-    await page.evaluate(() => document.querySelector('#opener')!.remove())
   })
 
   it('reaches the clipboard, whatever the page itself may', async () => {

@@ -63,7 +63,10 @@ export function showDialog(kind, options) {
     first?.focus()
     if (first?.localName === 'input') first.select()
 
-    /** Not the Enter that ends a word of an input method. Once the dialog is gone, the same press would go on to the page's button. */
+    /**
+     * Not the Enter that ends a word of an input method. It is used up here: once the dialog is gone, it would press
+     * the page's button that opened it again.
+     */
     function onEnter(field, act) {
       field.addEventListener('keydown', (event) => {
         if (event.key !== 'Enter' || event.isComposing) return
