@@ -31,7 +31,7 @@ it('a turn with its documents, read in another browser', async () => {
   const comments = `|${marks}评语|\n|${'---|'.repeat(13)}\n|02024031|王子轩|${'95.5|'.repeat(10)}${'上课认真听讲，'.repeat(6)}|`
   fs.writeFileSync(path.join(folder, '复盘.md'), `# 经营复盘\n\n**滨江店**慢在接单。</script>\n\n${comments}`)
   fs.writeFileSync(path.join(folder, '提醒.docx'), 'a letter')
-  const clause = '12.3.1 逾期付款的，按日支付违约金。'
+  const clause = '12.3.1 逾期付款的，按日支付（    ）违约金。'
   fs.writeFileSync(path.join(folder, '合同.docx'), await buildDocx(`<w:p><w:r><w:t>${clause}</w:t></w:r></w:p>`))
   fs.writeFileSync(path.join(machine.home, '账本.pdf'), 'private')
   const picture20 = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"/>'

@@ -1,15 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import * as XLSX from '@e965/xlsx'
-import * as oldCodes from '@e965/xlsx/dist/cpexcel.full.mjs'
-import mammoth from 'mammoth'
+import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { writeOutCells } from '../core/sheetCells.ts'
+import { loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 
-/** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
+/** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
 
 const MOST_SHEETS = 8
 const MOST_ROWS = 600
@@ -78,6 +76,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 
 async function convertWordDocument(file: Buffer): Promise<string> {
+  const { default: mammoth } = await import('mammoth')
   const { bytes: buffer, hasRevisions } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
   const { value } = await mammoth.convertToHtml(
@@ -91,16 +90,16 @@ async function convertWordDocument(file: Buffer): Promise<string> {
 }
 
 /** Whoever adds up a column must know that there is more of it. */
-function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
-  const lastRow = (range: string | undefined) => (range ? XLSX.utils.decode_range(range).e.r : 0)
+function noteFurtherRows(sheet: WorkSheet | undefined): string {
+  const lastRow = (range = '') => Number(/\d+$/.exec(range)?.[0] ?? 0)
   const more = lastRow(sheet?.['!fullref'] as string | undefined) - lastRow(sheet?.['!ref'])
   return more > 0 ? `<p class="preview-note">其余 ${more} 行请使用默认应用查看。</p>` : ''
 }
 
-function buildAgentContentExcelPreview(file: Buffer): string {
+async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
+  const XLSX = await loadSheetReader(file)
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const { data, ...kind } = describeWorkbook(file)
-  XLSX.set_cptable(oldCodes)
   const workbook = XLSX.read(data, {
     ...kind,
     cellDates: true,
@@ -128,4 +127,4 @@ const file = fs.readFileSync(filePath)
 await refuseArchiveBomb(file)
 const isWord = path.extname(filePath).toLowerCase() === '.docx'
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
-parentPort?.postMessage(isWord ? await convertWordDocument(file) : buildAgentContentExcelPreview(file))
+parentPort?.postMessage(await (isWord ? convertWordDocument : buildAgentContentExcelPreview)(file))

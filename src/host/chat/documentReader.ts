@@ -5,7 +5,7 @@ import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { writeOutCells } from '../core/sheetCells.ts'
+import { loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument,
@@ -71,9 +71,7 @@ function markHiddenColumns(rows: unknown[][], sheet: WorkSheet, start: Range['s'
 }
 
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
-  const XLSX = await import('@e965/xlsx')
-  // Workbooks of Excel 95 and before are in the old codes of Windows.
-  XLSX.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
+  const XLSX = await loadSheetReader(bytes)
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>

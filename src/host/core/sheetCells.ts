@@ -1,4 +1,14 @@
+import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
+
+/** Loading it takes longer than reading most sheets. */
+export async function loadSheetReader(bytes: Uint8Array): Promise<typeof SheetReader> {
+  const XLSX = await import('@e965/xlsx')
+  const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b
+  // Workbooks of Excel 95 and before are in the old codes of Windows.
+  if (!isArchive) XLSX.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
+  return XLSX
+}
 
 /** A number without a format of its own is cut to a dozen signs: of an invoice's code "1.44032E+11" is left, of millions no cents. */
 const LONG_NUMBER = 1e8

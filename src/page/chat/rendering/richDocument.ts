@@ -12,7 +12,7 @@ img { max-width: 100%; }
 h1, h2, h3, h4, h5, h6 { margin: 1.4em 0 .6em; font-size: 15px; line-height: 1.5; color: #14283b; }
 h1 { font-size: 22px; }
 h2 { font-size: 18px; }
-p, li, h1, h2, h3 { unicode-bidi: plaintext; }
+p, li, h1, h2, h3 { unicode-bidi: plaintext; white-space: pre-wrap; }
 body > :first-child, .sheet > h2 { margin-top: 0; }
 .sheet { margin-bottom: 32px; }
 .sheet > h2 { position: sticky; left: 32px; width: fit-content; }
