@@ -54,6 +54,8 @@ it('shows a document with what lies beside it, and nothing else', async () => {
   expect(await Promise.all(forbidden.map((name) => statusOf(new URL(name, url))))).toEqual(forbidden.map(() => 403))
   expect(await statusOf(new URL('missing.css', url))).toBe(404)
   expect(await statusOf(url, { method: 'POST' })).toBe(405)
+  // With a program that answers in place of this server, a page would stay as it was first.
+  expect(await statusOf(url, { headers: { 'Service-Worker': 'script' } })).toBe(403)
   write('site 1/桌卡 100%.csv', 'all')
   expect(await statusOf(`${url.href.replace(/report.*/, '')}桌卡 100%.csv`)).toBe(200)
 })

@@ -138,6 +138,8 @@ function rewriteReferences(file: string, text: string, addressOf: (place: string
 
 async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   if (!preview) throw new Refusal(404, 'Not Found')
+  // A page that can do without a network would go on showing its first draft, whatever its agent writes.
+  if (request.headers['service-worker']) throw new Refusal(403, 'Forbidden')
   const { port } = preview
   const file = findRequestedFile(request, preview)
   const { size } = await fs.promises.stat(file)

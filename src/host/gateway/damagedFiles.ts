@@ -2,7 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { parseConfigText, tellUser } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { pauseSync } from '../core/heldFiles.ts'
+import { runEach } from '../core/failures.ts'
+import { patientlySync, pauseSync } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { keepDamagedCopy } from '../core/stateFiles.ts'
 import { readAnyText } from '../core/textFiles.ts'
@@ -30,20 +31,22 @@ function isDamaged(file: string): boolean {
   }
 }
 
+function setAside(name: string): void {
+  const file = path.join(clientPaths().DIRIDUZU_HOME, name)
+  if (!isDamaged(file)) return
+  const copy = keepDamagedCopy(file)
+  patientlySync(() => fs.rmSync(file))
+  logLine(`后台服务的文件已损坏，将重新生成；原内容保留在: ${copy}`, 'stderr')
+  const folder = path.dirname(name)
+  // Else the client believes that the gateway knows its plugins.
+  if (folder === 'plugins') fs.rmSync(clientPaths().DIRIDUZU_PLUGIN_SEED_STATE_PATH, { force: true })
+  if (folder === 'cron') void tellUser('定时任务的记录已损坏，任务需要重新创建', `损坏的文件保留在：\n${copy}`)
+}
+
 /** Before the gateway starts: it begins such a file anew, and the damaged one stays beside it. */
 export function setDamagedFilesAside(): void {
   const home = clientPaths().DIRIDUZU_HOME
   const suspects = fs.globSync(NOTED_BY_GATEWAY, { cwd: home }).filter((name) => isDamaged(path.join(home, name)))
   if (suspects.length > 0) pauseSync(HALF_WRITTEN_PAUSE_MS)
-  for (const name of suspects) {
-    const file = path.join(home, name)
-    if (!isDamaged(file)) continue
-    const copy = keepDamagedCopy(file)
-    fs.rmSync(file)
-    logLine(`后台服务的文件已损坏，将重新生成；原内容保留在: ${copy}`, 'stderr')
-    const folder = path.dirname(name)
-    // Else the client believes that the gateway knows its plugins.
-    if (folder === 'plugins') fs.rmSync(clientPaths().DIRIDUZU_PLUGIN_SEED_STATE_PATH, { force: true })
-    if (folder === 'cron') void tellUser('定时任务的记录已损坏，任务需要重新创建', `损坏的文件保留在：\n${copy}`)
-  }
+  runEach(...suspects.map((name) => () => setAside(name)))
 }

@@ -97,6 +97,23 @@ it('an answer is copied as words with the marks of what it quotes and lists', ()
   expect(catchCopy(words, copyPassage).get('text/plain')!.trim()).toBe('Can you do $3.05?')
 })
 
+it('points within a point stand further in than its number', () => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown('1. 入职\n   - 制度\n   - 考勤\n2. 业务\n   1. 报价\n   2. 单证\n3. 消防')
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  const text = catchCopy(words, copyPassage).get('text/plain')!
+  expect(text.match(/ *(?:-|\d\.) [^\s]+/g)).toEqual([
+    '1. 入职',
+    '   - 制度',
+    '   - 考勤',
+    '2. 业务',
+    '   1. 报价',
+    '   2. 单证',
+    '3. 消防',
+  ])
+})
+
 it.each(['- 甲方', '> 甲方', '```\n甲方\n```'])(
   'three presses on the paragraph before %j copy that paragraph alone',
   (next) => {

@@ -120,13 +120,33 @@ const readText = (copied: Element): string =>
     ? readMarkedText(copied)
     : copied.ownerDocument.getSelection()!.toString()
 
+const LISTS = 'ul, ol, [role="list"]'
+const countLists = (place: Element | null | undefined): number => {
+  const list = place?.closest(LISTS)
+  return list ? 1 + countLists(list.parentElement) : 0
+}
+
+/** Below each other, the numbers of "2." and of the points within it would read "2. 1. 2. 3.". */
+function indentMarks(marked: Element): void {
+  const marks = [...marked.querySelectorAll('.item-mark')]
+  const depths = marks.map(countLists)
+  const outermost = Math.min(...depths)
+  for (const [index, mark] of marks.entries()) mark.prepend('   '.repeat(depths[index]! - outermost))
+}
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   // Typed points have their marks among the words.
   const points = [...marked.querySelectorAll('ul:not([style]) > li')]
-  if (points.length > 1) for (const point of points) (point.querySelector(':scope > p') ?? point).prepend('- ')
+  for (const point of points.length > 1 ? points : []) {
+    const mark = Object.assign(document.createElement('span'), { className: 'item-mark', textContent: '- ' })
+    mark.style.whiteSpace = 'pre'
+    const words = point.querySelector(':scope > p') ?? point
+    words.prepend(mark)
+  }
+  indentMarks(marked)
   // Where lines end is known of what stands in the page alone.
   const page = copied.ownerDocument.defaultView ? copied.ownerDocument : document
   page.body.append(marked)

@@ -15,6 +15,8 @@ export interface Environment {
   isBeingWritten?: boolean
   /** The text ends in the middle of a line. */
   isBreakingOff?: boolean
+  /** What stood outside of lists until here, also in a part that was drawn before. */
+  above?: readonly string[]
 }
 
 /**

@@ -1,6 +1,8 @@
 /** Where lists, quotations and headings begin and end for those who write them. */
 import type MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
+import type Token from 'markdown-it/lib/token.mjs'
+import type { Environment } from './definitions.ts'
 
 /** What stands in a line, without what it is indented by. */
 const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): string =>
@@ -29,8 +31,8 @@ const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
-/** What stands over lists: "2、", "（二）", "②", "b)", "第二步", "**提交**", "提交：", "⏳ 进行中" */
-const OVER_LISTS = [
+/** What stands over lists and counts them: "2、", "（二）", "②", "b)", "第二步" */
+const COUNTS_LISTS = [
   /^\d+、/,
   /^[一二三四五六七八九十]+、/,
   /^[(（]\d+[)）]/,
@@ -38,11 +40,11 @@ const OVER_LISTS = [
   /^[①-⑳]/,
   /^\(?[a-z]\)\s/,
   /^第[\d一二三四五六七八九十]+/,
-  /^\*\*[^*]+\*\*[:：]?\s*$/,
-  /[:：]\s*$/,
-  /^\p{Extended_Pictographic}/u,
 ]
-const MOST_LINES_ABOVE = 50
+/** "**提交**", "提交：", "⏳ 进行中" */
+const NAMES_LISTS = [/^\*\*[^*]+\*\*[:：]?\s*$/, /[:：]\s*$/, /^\p{Extended_Pictographic}/u]
+const OVER_LISTS = [...COUNTS_LISTS, ...NAMES_LISTS]
+const MOST_ABOVE = 100
 
 /** Sums as children and bookkeepers write them, line below line: what each line is. */
 const SUM_LINES = {
@@ -64,6 +66,35 @@ function findSumEnd(state: StateBlock, start: number, end: number): number | und
     kinds += `${kind} `
   }
   return SUM.test(kinds) ? line : undefined
+}
+
+/** The paragraphs and titles above. What stands deeper is part of a list. */
+const readOutside = (tokens: readonly Token[], end: number, depth = 0): string[] =>
+  tokens
+    .slice(Math.max(0, end - MOST_ABOVE), end)
+    .filter(({ type, level }) => type === 'inline' && level <= depth + 1)
+    .map(({ content }) => content)
+
+/** "2、提交" stands over the next points, if "1、准备" stood over those before it. */
+function isOverNextList(state: StateBlock, line: number): boolean {
+  const { tokens, lineMax } = state
+  const words = readLine(state, line)
+  const looks = OVER_LISTS.filter((look) => look.test(words))
+  const list = looks.length > 0 ? tokens.findLastIndex(({ type }) => type.endsWith('list_open')) : -1
+  if (list === -1) return false
+  const isAlike = (text: string) => text.split('\n').some((other) => looks.some((look) => look.test(other)))
+  const isOverList = [
+    ...((state.env as Environment).above ?? []),
+    ...readOutside(tokens, list, tokens[list]!.level),
+  ].some(isAlike)
+  if (!isOverList || COUNTS_LISTS.some((look) => look.test(words))) return isOverList
+  if (tokens[list]!.type === 'bullet_list_open') return true
+  // "1. 开会", "⏰ 9:00", "2. 聚餐", "⏰ 18:00": where the points are counted on, each has such a line below it.
+  for (let next = line + 1; next < Math.min(lineMax, line + MOST_LINES); next++) {
+    const below = readLine(state, next)
+    if (ITEM.test(below)) return /^(?:\D|1[.)])/.test(below)
+  }
+  return false
 }
 
 export function useLines(parser: MarkdownIt): void {
@@ -88,28 +119,20 @@ export function useLines(parser: MarkdownIt): void {
     { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
-  // begin a paragraph: what is told behind "- 你听。" was not said. "=====" stands over the sum of the points, and "2、提交" over
-  // the next ones, if "1、准备" stood over these.
-  const beginsAnew = (state: StateBlock, words: string): boolean => {
-    if (/^(?:\u3000|={3,}\s*$)/.test(words)) return true
-    const looks = OVER_LISTS.filter((look) => look.test(words))
-    const list = looks.length > 0 && state.tokens.findLast(({ type }) => type.endsWith('list_open'))
-    if (!list) return false
-    const [start] = list.map!
-    for (let line = start - 1; line >= Math.max(0, start - MOST_LINES_ABOVE); line--) {
-      const above = readLine(state, line)
-      if (!ITEM.test(above) && looks.some((look) => look.test(above))) return true
-    }
-    return false
-  }
+  // begin a paragraph: what is told behind "- 你听。" was not said. "=====" stands over the sum of the points.
   block.ruler.push(
     'outside',
     (state, line, _end, silent) =>
       silent &&
       (state.parentType === 'blockquote' ||
-        (state.sCount[line]! < state.blkIndent && beginsAnew(state, readLine(state, line)))),
+        (state.sCount[line]! < state.blkIndent &&
+          (/^(?:\u3000|={3,}\s*$)/.test(readLine(state, line)) || isOverNextList(state, line)))),
     { alt: ['paragraph', 'blockquote'] },
   )
+  parser.core.ruler.after('block', 'above', ({ tokens, env }) => {
+    const { above = [] } = env as Environment
+    ;(env as Environment).above = [...above, ...readOutside(tokens, tokens.length)].slice(-MOST_ABOVE)
+  })
   // Whoever orders more than that is not quoted.
   const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
     // "- >正常上限3倍"
@@ -135,8 +158,14 @@ export function useLines(parser: MarkdownIt): void {
   // Agents mark code with fences. What they indent too far below a sentence is still a list, also right below it.
   const isIndentedItem = (state: StateBlock, line: number) =>
     state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))
+  // Below "二、填空题" they go on with "3. ".
+  const isCountedOn = (state: StateBlock, line: number) => {
+    const words = readLine(state, line)
+    return ITEM.test(words) && !NO_ITEM.test(words) && OVER_LISTS.some((look) => look.test(readLine(state, line - 1)))
+  }
   block.ruler.at('paragraph', (state, start, end, silent) => {
-    const endsHere = (line: number) => isIndentedItem(state, line) || findSumEnd(state, line, end) !== undefined
+    const endsHere = (line: number) =>
+      isIndentedItem(state, line) || isCountedOn(state, line) || findSumEnd(state, line, end) !== undefined
     let next = start + 1
     while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !endsHere(next)) next++
     return readParagraph!(state, start, next < end && endsHere(next) ? next : end, silent)

@@ -222,6 +222,16 @@ it.each([
   expect(renderChatMarkdown(source).trim()).toBe(html)
 })
 
+it.each([
+  ['📌 今天\n1. 开会\n⏰ 9:00\n2. 聚餐\n⏰ 18:00', ['1. 开会\n⏰ 9:00', '2. 聚餐\n⏰ 18:00']],
+  ['一、选择题\n1. 甲\n二、填空题\n2. 乙', ['1. 甲', '2. 乙']],
+  ['1. 甲\n（1）丙\n\n下午\n\n2. 乙\n（1）丁', ['1. 甲\n（1）丙', '2. 乙\n（1）丁']],
+])('in %j each point has what stands below it', (source, points) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(source)
+  expect([...page.querySelectorAll('[role="listitem"]')].map(({ textContent }) => textContent)).toEqual(points)
+})
+
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
@@ -414,6 +424,11 @@ ${FENCE}
     code
 
 https://a.example/a.png
+
+1、准备
+- 甲
+2、提交
+- 乙
 
 [1]: https://a.example/first
 结尾 [说明][1]

@@ -5,7 +5,8 @@ const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 
 /** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
-const IS_FOLDER = /^\/(?:.*[/、])?$/
+const isFolder = (words: string, after: string): boolean =>
+  words.startsWith('/') && (words.endsWith('/') || after.startsWith('/'))
 /** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
@@ -77,7 +78,8 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
   if (mark.startsWith('**') && isSyllable(before, words)) return true
-  if (mark.startsWith('**')) return !isWithinWord(before, words) && !endsInPower(words, after) && !IS_FOLDER.test(words)
+  if (mark.startsWith('**'))
+    return !isWithinWord(before, words) && !endsInPower(words, after) && !isFolder(words, after)
   if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false

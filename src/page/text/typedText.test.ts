@@ -46,6 +46,7 @@ it('draws code, tables and lists', () => {
   )
   expect(read('| a | b |\n|---|---|\n| 2*3*4 | x |').html).toMatch(/<table>.*<td>2\*3\*4<\/td>/s)
   expect(read('- 一\n- 二\n  1. 三').html.match(/<li>/g)).toHaveLength(3)
+  expect(read('1. غرفة واحدة\n2. غرفتان').html).toMatch(/^<ol dir="rtl"/)
   expect(read('1. 一\n2. 二\n   还是二\n照做').html).toMatch(/还是二<\/span><\/li>\n<\/ol>\n<div>照做/)
   // A third cell has no place in it.
   expect(read('| a | b |\n|---|---|\n| 1 | 2 | 3 |').html).toContain('| 1 | 2 | 3 |')

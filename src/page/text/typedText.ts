@@ -112,6 +112,11 @@ export function styleTabs(text: string): string {
   return widest > 0 && size * tabs <= LINE_EM ? `tab-size:${size}em` : ''
 }
 
+function openList(tokens: readonly Token[], index: number): string {
+  const list = tokens[index]!
+  return `<${list.tag}${list.attrGet('dir') ? ' dir="rtl"' : ''} style="list-style:none">\n`
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks).use(useDirections)
   parser.normalizeLinkText = (address) => address
@@ -150,8 +155,8 @@ function createParser(): MarkdownIt {
       const { info, markup, content } = tokens[index]!
       return `<pre><small>${escapeHtml(markup + info)}</small>\n<code>${escapeHtml(content)}</code><small>${markup}</small></pre>\n`
     },
-    bullet_list_open: () => '<ul style="list-style:none">\n',
-    ordered_list_open: () => '<ol style="list-style:none">\n',
+    bullet_list_open: openList,
+    ordered_list_open: openList,
     list_item_open: (tokens, index) => {
       const { info, markup } = tokens[index]!
       // Its words stand beside its mark.

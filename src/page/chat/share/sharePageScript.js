@@ -61,7 +61,8 @@
   // Browsers leave out what a cell tells Excel, which would cut the last figures of a material's number.
   document.addEventListener('copy', (event) => {
     const selection = document.getSelection()
-    if (!selection.rangeCount) return
+    // Firefox selects single cells, each as a range of its own.
+    if (selection.rangeCount !== 1) return
     const range = selection.getRangeAt(0)
     let content = range.cloneContents()
     if (!content.querySelector('td')) return

@@ -38,7 +38,10 @@ export function useChatScroll<Row>(list: Omit<VirtualList<Row>, 'onResize'>) {
     const shift = isFollowing.value
       ? container.scrollHeight - container.clientHeight - fromEnd - container.scrollTop
       : line.readShift()
-    if (Math.abs(shift) > 0.5) container.scrollTop += shift
+    if (Math.abs(shift) > 0.5) {
+      if (!isFollowing.value) virtual.goAlong(shift)
+      container.scrollTop += shift
+    }
     noteView(container)
     if (!isFollowing.value) line.mark()
   }
