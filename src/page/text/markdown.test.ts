@@ -430,20 +430,25 @@ https://a.example/a.png
 2、提交
 - 乙
 
+**第一步**
+1. 甲
+**第二步**
+1. 乙
+
 [1]: https://a.example/first
 结尾 [说明][1]
 `
 
-it('draws a growing reply block by block as it would draw the whole', () => {
+it.each([1, 30])('draws a reply that grows by %i signs block by block as it would draw the whole', (signs) => {
   const update = createMarkdownStream({ inlineStandaloneImages: true })
   let before: string[] = []
-  for (let end = 1; end <= REPLY.length; end += 1) {
+  for (let end = 1; end <= REPLY.length; end += signs) {
     const written = REPLY.slice(0, end)
     const blocks = update(written)
     // What a definition further down changes is put right at the end.
     if (!written.includes('[1]:'))
       expect(blocks.join('')).toBe(renderChatMarkdown(written, { streaming: true, inlineStandaloneImages: true }))
-    if (blocks.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
+    if (before.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
     before = blocks
   }
   expect(update(REPLY, { streaming: false }).join('')).toBe(renderChatMarkdown(REPLY, { inlineStandaloneImages: true }))
