@@ -225,6 +225,7 @@ it.each([
 it.each([
   ['📌 今天\n1. 开会\n⏰ 9:00\n2. 聚餐\n⏰ 18:00', ['1. 开会\n⏰ 9:00', '2. 聚餐\n⏰ 18:00']],
   ['一、选择题\n1. 甲\n二、填空题\n2. 乙', ['1. 甲', '2. 乙']],
+  ['**一、选择题**\n1. 甲\n**二、填空题**\n2. 乙', ['1. 甲', '2. 乙']],
   ['1. 甲\n（1）丙\n\n下午\n\n2. 乙\n（1）丁', ['1. 甲\n（1）丙', '2. 乙\n（1）丁']],
 ])('in %j each point has what stands below it', (source, points) => {
   const page = document.createElement('div')
