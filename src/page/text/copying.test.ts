@@ -34,7 +34,7 @@ it('a passage of what was typed comes back with its empty lines, and as words al
 })
 
 it('lines that were typed beside a table stay lines in Word', () => {
-  const typed = '　　一\n　　二\n- 三\n\n| a |\n|---|\n| 1 |'
+  const typed = '　　一\n　　二\t2\n- 三\n\n| a |\n|---|\n| 1 |'
   const words = document.createElement('div')
   words.innerHTML = renderTypedText([typed])
   document.body.append(words)

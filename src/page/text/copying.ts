@@ -84,7 +84,7 @@ export function markCells(content: DocumentFragment): void {
 
 /** Neither blanks that follow one another nor the ends of lines are kept by programs for writing. */
 export function writeOutBlanks(content: ParentNode): void {
-  for (const words of content.querySelectorAll('[style="white-space:pre-wrap"]')) {
+  for (const words of content.querySelectorAll('[style^="white-space:pre-wrap"]')) {
     const lines = words.textContent
       .replace(/\n$/, '')
       .replaceAll('  ', '\u00a0 ')

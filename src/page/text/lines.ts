@@ -31,16 +31,16 @@ const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
-/** What stands over lists and counts them: "2、", "（二）", "②", "b)", "第二步" */
+/** What stands over lists and counts them, also in strong letters: "2、", "（二）", "②", "b)", "第二步" */
 const COUNTS_LISTS = [
-  /^\d+、/,
-  /^[一二三四五六七八九十]+、/,
-  /^[(（]\d+[)）]/,
-  /^[(（][一二三四五六七八九十]+[)）]/,
-  /^[①-⑳]/,
-  /^\(?[a-z]\)\s/,
-  /^第[\d一二三四五六七八九十]+/,
-]
+  String.raw`\d+、`,
+  '[一二三四五六七八九十]+、',
+  String.raw`[(（]\d+[)）]`,
+  '[(（][一二三四五六七八九十]+[)）]',
+  '[①-⑳]',
+  String.raw`\(?[a-z]\)\s`,
+  String.raw`第[\d一二三四五六七八九十]+`,
+].map((count) => new RegExp(String.raw`^(?:\*\*)?${count}`))
 /** "**提交**", "提交：", "⏳ 进行中" */
 const NAMES_LISTS = [/^\*\*[^*]+\*\*[:：]?\s*$/, /[:：]\s*$/, /^\p{Extended_Pictographic}/u]
 const OVER_LISTS = [...COUNTS_LISTS, ...NAMES_LISTS]

@@ -225,6 +225,7 @@ it.each([
 it.each([
   ['📌 今天\n1. 开会\n⏰ 9:00\n2. 聚餐\n⏰ 18:00', ['1. 开会\n⏰ 9:00', '2. 聚餐\n⏰ 18:00']],
   ['一、选择题\n1. 甲\n二、填空题\n2. 乙', ['1. 甲', '2. 乙']],
+  ['**一、选择题**\n1. 甲\n**二、填空题**\n2. 乙', ['1. 甲', '2. 乙']],
   ['1. 甲\n（1）丙\n\n下午\n\n2. 乙\n（1）丁', ['1. 甲\n（1）丙', '2. 乙\n（1）丁']],
 ])('in %j each point has what stands below it', (source, points) => {
   const page = document.createElement('div')
@@ -430,20 +431,25 @@ https://a.example/a.png
 2、提交
 - 乙
 
+**第一步**
+1. 甲
+**第二步**
+1. 乙
+
 [1]: https://a.example/first
 结尾 [说明][1]
 `
 
-it('draws a growing reply block by block as it would draw the whole', () => {
+it.each([1, 30])('draws a reply that grows by %i signs block by block as it would draw the whole', (signs) => {
   const update = createMarkdownStream({ inlineStandaloneImages: true })
   let before: string[] = []
-  for (let end = 1; end <= REPLY.length; end += 1) {
+  for (let end = 1; end <= REPLY.length; end += signs) {
     const written = REPLY.slice(0, end)
     const blocks = update(written)
     // What a definition further down changes is put right at the end.
     if (!written.includes('[1]:'))
       expect(blocks.join('')).toBe(renderChatMarkdown(written, { streaming: true, inlineStandaloneImages: true }))
-    if (blocks.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
+    if (before.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
     before = blocks
   }
   expect(update(REPLY, { streaming: false }).join('')).toBe(renderChatMarkdown(REPLY, { inlineStandaloneImages: true }))

@@ -259,9 +259,13 @@ export function createMarkdownStream({
     const end = next ? findLine(tail, next.line) : 0
     if (!next || end === 0) return [...blocks, ...open.map(({ html }) => html)]
     const whole = tail.slice(0, end)
-    blocks = [...blocks, ...renderBlocks(whole, env).map(({ html }) => html)]
+    // What stands below it tells that "**第二步**" is no part of the last point.
+    const drawn = open.map(({ html }) => html)
+    blocks = [...blocks, ...drawn.slice(0, open.indexOf(next))]
+    // Only finished blocks define what the later ones refer to.
+    parser().parse(whole, env)
     settled += whole
-    return [...blocks, ...open.filter(({ line }) => line >= next.line).map(({ html }) => html)]
+    return [...blocks, ...drawn.slice(open.indexOf(next))]
   }
 }
 
