@@ -173,7 +173,10 @@ describe('a file that a power cut left behind', () => {
     })
     expect(readDamagedCopies()).toEqual([damaged])
     expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(
-      expect.objectContaining({ message: expect.stringContaining('备份恢复') }),
+      expect.objectContaining({
+        message: expect.stringContaining('备份恢复'),
+        detail: expect.stringContaining('之后新增或修改的需要重新设置'),
+      }),
     )
   })
 

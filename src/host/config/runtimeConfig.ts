@@ -156,7 +156,12 @@ function keepDamagedText(file: ConfigFile, isRestored: boolean): void {
     ? 'DiriDuzu 配置文件已损坏，已用最近一次正常的备份恢复'
     : 'DiriDuzu 配置文件无法解析，已重新生成'
   logLine(`${message}；原内容保留在: ${copy}`, 'stderr')
-  if (isRestored) void tellUser(message, `智能体、通道和自定义模型都已找回。损坏的文件保留在：\n${copy}`)
+  // The gateway copies what it reads at its start: an agent that was made since then is not in it.
+  if (isRestored)
+    void tellUser(
+      message,
+      `智能体、通道和自定义模型已恢复到备份时的样子，之后新增或修改的需要重新设置。损坏的文件保留在：\n${copy}`,
+    )
   else if (holdsWords(file.text))
     void tellUser(message, `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`)
   else void tellUser(message, '原文件已没有内容，其中的智能体、通道和自定义模型需要重新添加。')

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { parseConfigText, tellUser } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { runEach } from '../core/failures.ts'
+import { ignoreFailure, runEach } from '../core/failures.ts'
 import { patientlySync, pauseSync } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { keepDamagedCopy } from '../core/stateFiles.ts'
@@ -31,10 +31,24 @@ function isDamaged(file: string): boolean {
   }
 }
 
+/**
+ * Without their list the sessions are over, so each transcript is named as one that was reset when last written to. Else the
+ * conversation of the day would stand behind all earlier ones.
+ */
+function archiveTranscripts(folder: string): void {
+  for (const name of fs.globSync('*.jsonl', { cwd: folder, exclude: ['*.trajectory.jsonl'] }))
+    ignoreFailure(() => {
+      const transcript = path.join(folder, name)
+      const instant = fs.statSync(transcript).mtime.toISOString().replaceAll(':', '-')
+      patientlySync(() => fs.renameSync(transcript, `${transcript}.reset.${instant}`))
+    })
+}
+
 function setAside(name: string): void {
   const file = path.join(clientPaths().DIRIDUZU_HOME, name)
   if (!isDamaged(file)) return
   const copy = keepDamagedCopy(file)
+  if (path.basename(name) === 'sessions.json') archiveTranscripts(path.dirname(file))
   patientlySync(() => fs.rmSync(file))
   logLine(`后台服务的文件已损坏，将重新生成；原内容保留在: ${copy}`, 'stderr')
   const folder = path.dirname(name)
