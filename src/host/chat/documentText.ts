@@ -53,7 +53,7 @@ export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: numb
 const LOOKALIKES = /[\u2e80-\u2fd5\uf001\uf002]/g
 const LIGATURES: Partial<Record<string, string>> = { '\uf001': 'fi', '\uf002': 'fl' }
 const SUPPLEMENT =
-  '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
+  '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀⼾户⺒巳'
 const readLookalike = (sign: string) =>
   LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
 

@@ -679,8 +679,8 @@ describe('PDF files', () => {
     expect(normalizePdfTextItems(accent)).toBe('le caf´e')
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
-    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(
-      '金额：人民币二十元，第 1 页 青禾，efficient flow',
+    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
+      '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',
     )
   })
 })
