@@ -212,7 +212,7 @@ it('shows the numbers of a Word document, and says that revisions are shown as a
   write('contract.docx', await buildDocx(line(0, run('标的')) + line(1, revised) + line(2, run('点')), numbering))
   const { content } = await preview('contract.docx')
   expect(content).toMatch(
-    /^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p><ul>.*<li>点<\/li>/,
+    /^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p>(?:<ul><li style="list-style:none">){2}<ul><li>点<\/li>/,
   )
 })
 

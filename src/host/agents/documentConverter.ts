@@ -65,6 +65,8 @@ const ALLOWED: sanitizeHtml.IOptions = {
 const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 /** Tables of Word don't tell which figures count and which are names. */
 const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)>)*(?:0\d+|\d{16,})<)/g
+/** Only deeper points stand in it: in the document it has no sign. */
+const EMPTY_POINT = /<li(?=><ul>)/g
 
 const ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
@@ -85,7 +87,10 @@ async function convertWordDocument(file: Buffer): Promise<string> {
     { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-', styleMap: ['u => u'] },
   )
   const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
-  const body = clean(value).trim().replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
+  const body = clean(value)
+    .trim()
+    .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
+    .replace(EMPTY_POINT, '<li style="list-style:none"')
   return note + (body || '<p>文档暂无可预览内容</p>')
 }
 

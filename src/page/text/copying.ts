@@ -71,15 +71,17 @@ export function prepareTables(content: ParentNode): void {
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
     else if (words && !DAY.test(words)) setFormat(cell, '@', String.raw`\@`)
   }
+  // Excel would make a row of each line.
+  for (const end of content.querySelectorAll('td br, th br')) end.setAttribute('style', 'mso-data-placement:same-cell')
 }
 
 /** For tables that are shown where the client isn't: they look as before, and tell those programs the same when they are copied there. */
 export function markCells(content: DocumentFragment): void {
   const prepared = content.cloneNode(true) as DocumentFragment
   prepareTables(prepared)
-  const marked = prepared.querySelectorAll('td, th')
-  for (const [index, cell] of content.querySelectorAll('td, th').entries())
-    for (const { name, value } of marked[index]!.attributes) cell.setAttribute(name, value)
+  const marked = prepared.querySelectorAll('td, th, br')
+  for (const [index, part] of content.querySelectorAll('td, th, br').entries())
+    for (const { name, value } of marked[index]!.attributes) part.setAttribute(name, value)
 }
 
 /** Neither blanks that follow one another nor the ends of lines are kept by programs for writing. */

@@ -78,6 +78,11 @@ it.each([
   expect(cell!.getAttribute('style')).toBe(figure === '8471.30' ? String.raw`mso-number-format:'0\.00'` : null)
 })
 
+it('keeps the steps of a test case in one cell of Excel', () => {
+  const step = '1. 断网<br style="mso-data-placement:same-cell">\n2. 重连'
+  expect(buildFormattedCopy('|编号|步骤|\n|---|---|\n|TC_103|1. 断网<br>2. 重连|')).toContain(step)
+})
+
 it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
   const source = '1. She ____ here.\n\nA. is    B. are'
   expect(renderChatMarkdown(source)).toContain('<span style="white-space:pre-wrap">A. is    B. are</span>')

@@ -29,7 +29,6 @@ th, .sheet tr:first-child, .sheet tr:first-child > td { background-color: #ecf0f
 th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 .sheet tr:first-child > td:first-child { z-index: 2; }
 td > p, th > p { margin: 0; }
-li:has(> ul:first-child) { list-style: none; }
 @media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
