@@ -380,30 +380,35 @@ it('draws a photo and a long screenshot from small copies, also when they are on
   const written = await draft()
   await page.evaluate(async () => {
     const clipboardData = new DataTransfer()
-    for (const [name, width, height] of [
-      ['IMG_0001.png', 1200, 900],
-      ['Screenshot.png', 300, 3600],
+    // Its phone was held upright: the file tells that the picture has to be turned.
+    const UPRIGHT = 'ffe100224578696600004d4d002a00000008000101120003000000010006000000000000'
+    const turn = Uint8Array.from(UPRIGHT.match(/../g)!, (byte) => Number.parseInt(byte, 16))
+    for (const [name, type, width, height] of [
+      ['IMG_0001.jpg', 'image/jpeg', 1200, 900],
+      ['Screenshot.png', 'image/png', 300, 3600],
     ] as const) {
       const canvas = new OffscreenCanvas(width, height)
       const noise = new ImageData(width, height)
       for (let at = 0; at < noise.data.length; at += 4) new DataView(noise.data.buffer).setFloat32(at, Math.random())
       canvas.getContext('2d')!.putImageData(noise, 0, 0)
-      clipboardData.items.add(new File([await canvas.convertToBlob()], name, { type: 'image/png' }))
+      const file = await canvas.convertToBlob({ type, quality: 1 })
+      const parts = type === 'image/jpeg' ? [file.slice(0, 2), turn, file.slice(2)] : [file]
+      clipboardData.items.add(new File(parts, name, { type }))
     }
     // As the desktop of a Mac copies them.
-    clipboardData.setData('text/plain', 'IMG_0001.png\rScreenshot.png')
+    clipboardData.setData('text/plain', 'IMG_0001.jpg\rScreenshot.png')
     const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     document.querySelector('.cm-line')!.dispatchEvent(paste)
   })
-  await expect.poll(chips).toBe('IMG_0001.png, Screenshot.png')
+  await expect.poll(chips).toBe('IMG_0001.jpg, Screenshot.png')
   expect(await draft()).toBe(written)
   const readSize = (picture: SVGElement | HTMLElement) => {
     const { naturalWidth, naturalHeight } = picture as HTMLImageElement
     return [naturalWidth, naturalHeight]
   }
   const sizeOf = (name: string) => page.getByRole('img', { name }).and(page.locator('img')).evaluate(readSize)
-  expect([await sizeOf('IMG_0001.png'), await sizeOf('Screenshot.png')]).toEqual([
-    [342, 256],
+  expect([await sizeOf('IMG_0001.jpg'), await sizeOf('Screenshot.png')]).toEqual([
+    [192, 256],
     [256, 3072],
   ])
 })

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../test/computingTime.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { useMachine } from '../core/machine.ts'
 import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
 import { closePreviewServer, previewHandlers, serveResolvedLocalPreviewFile } from './previewServer.ts'
 import { rewriteLocalPreviewHtmlReferences } from './previewRewrite.ts'
@@ -97,6 +98,29 @@ it('goes on with the page that a reader was led to, and with no other one where 
   expect(await stay(await serve(write('site 1/slow.html', '<script src="https://far.example/a.js"></script>')))).toBe(
     'slow.html',
   )
+})
+
+it('leaves a half-done quiz alone while its agent writes the next one, until something that it is made of changes', async () => {
+  let now = 0
+  useMachine({ now: () => now })
+  async function askForFrame(address: URL | string) {
+    const asked = http.get(address, { headers: { 'sec-fetch-dest': 'iframe' } })
+    const [response] = (await once(asked, 'response')) as [http.IncomingMessage]
+    response.resume()
+    return response.statusCode
+  }
+  async function goOnAfter(changed: string) {
+    const page = await serve()
+    await askForFrame(page)
+    await Promise.all(['style.css', 'later.js'].map((part) => statusOf(new URL(part, page))))
+    now += 60_000
+    write(`site 1/${changed}`, 'new')
+    return askForFrame((await serve()).href.replace('?', '?stay&'))
+  }
+  const changes = ['next quiz.html', 'scores.csv', 'later.js', 'style.css', 'report.html']
+  const answers = []
+  for (const changed of changes) answers.push(await goOnAfter(changed))
+  expect(answers).toEqual([204, 204, 200, 200, 200])
 })
 
 it('shows a page in an encoding of its own, with its program', async () => {

@@ -11,6 +11,7 @@ import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { decodeWebText } from '../core/encodings.ts'
+import { machine } from '../core/machine.ts'
 import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
@@ -94,7 +95,7 @@ export async function serveResolvedLocalPreviewFile(
   return { url: `http://127.0.0.1:${port}${place}?v=${randomBytes(6).toString('hex')}`, path: named }
 }
 
-/** A page is loaded anew with every change that its agent makes: its reader stays at the same place, also on a page that it led to. */
+/** A page is loaded anew with every change of what it is made of: its reader stays at the same place, also on a page that it led to. */
 const KEEP_PLACE = `<script>{
   if (parent === top) {
     sessionStorage.setItem('page', location.pathname)
@@ -112,10 +113,34 @@ const GO_ON = `<script>{
   location.replace(sessionStorage.getItem('page'))
 }</script>`
 
+// ── What the page is made of ───────────────────────────────────────────────
+
+/** The page that is in the frame, since when, and each file that it has asked for, as that was then. */
+const framed = { page: '', since: 0, parts: new Map<string, string>() }
+/** Before that, it may still be on its way there. */
+const ARRIVAL_MS = 2000
+
+/** Empty for a file that is missing, and may still come. */
+function versionOf(file: string): string {
+  const stats = fs.statSync(file, { throwIfNoEntry: false })
+  return stats?.isFile() ? `${stats.mtimeMs} ${stats.size}` : ''
+}
+
+function notePart(file: string, page: string, isForFrame: boolean): void {
+  if (isForFrame && path.relative(file, page) === '')
+    Object.assign(framed, { page, since: machine().steadyNow(), parts: new Map() })
+  framed.parts.set(file, versionOf(file))
+}
+
+const isUpToDate = (page: string): boolean =>
+  framed.page === page &&
+  machine().steadyNow() - framed.since > ARRIVAL_MS &&
+  [...framed.parts].every(([file, version]) => versionOf(file) === version)
+
 // ── Requests ───────────────────────────────────────────────────────────────
 
 /** The file that a request means, if it lies in the folder that is shown. */
-function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder, root }: Preview): string {
+function findRequestedFile({ url = '', headers }: IncomingMessage, { file: shown, folder, root }: Preview): string {
   const requested = url
     .replace(/[?#].*$/s, '')
     .split('/')
@@ -124,6 +149,7 @@ function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder,
     .replace(/^\/+/, '')
   const file = resolvePreviewHttpFilePath(requested, root)
   if (file !== folder && !isRealPathInside(folder, file)) throw new Refusal(403, 'Forbidden')
+  notePart(file, shown, headers['sec-fetch-dest'] === 'iframe')
   if (!isFile(file)) throw new Refusal(404, 'Not Found')
   const place = fs.realpathSync(file)
   if (place !== shown && isHiddenBelow(folder, place)) throw new Refusal(403, 'Forbidden')
@@ -140,6 +166,12 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   if (!preview) throw new Refusal(404, 'Not Found')
   // A page that can do without a network would go on showing its first draft, whatever its agent writes.
   if (request.headers['service-worker']) throw new Refusal(403, 'Forbidden')
+  const goesOn = request.url?.includes('?stay&')
+  // The agent wrote something else beside it. A browser that gets no content leaves the page alone, with all that was entered.
+  if (goesOn && isUpToDate(preview.file)) {
+    response.writeHead(204, NO_STORE).end()
+    return
+  }
   const { port } = preview
   const file = findRequestedFile(request, preview)
   const { size } = await fs.promises.stat(file)
@@ -161,7 +193,7 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   )
   const isShownInFrame =
     request.headers['sec-fetch-dest'] === 'iframe' && headers['Content-Type'].startsWith('text/html')
-  const shown = request.url?.includes('?stay&') ? GO_ON : text + KEEP_PLACE
+  const shown = goesOn ? GO_ON : text + KEEP_PLACE
   const body = Buffer.from(isShownInFrame ? shown : text)
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }

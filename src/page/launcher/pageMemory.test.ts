@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createPageMemory, recallPageMemory } from './pageMemory.ts'
+import { effectScope } from 'vue'
+import { createPageMemory, recallPageMemory, storeAtRest } from './pageMemory.ts'
 
 afterEach(() => localStorage.clear())
 
@@ -108,4 +109,20 @@ test('with an agent goes what other people on this machine had left for it, and 
 
   const read = (key: string) => Object.keys(JSON.parse(onDisk[key]!)).filter(Boolean)
   expect([read('quelvar:drafts:8'), read('quelvar:openOrders:8')]).toEqual([['payroll'], ['hiring']])
+})
+
+test('who writes without a pause has all but the last second kept', () => {
+  vi.useFakeTimers()
+  const scope = effectScope()
+  let text = ''
+  const stored: string[] = []
+  const { note } = scope.run(() => storeAtRest(() => stored.push(text)))!
+  for (const letter of 'steadily') {
+    text += letter
+    note('main')
+    vi.advanceTimersByTime(250)
+  }
+  expect(stored).toEqual(['stea', 'steadily'])
+  scope.stop()
+  vi.useRealTimers()
 })

@@ -111,9 +111,9 @@ export function createPageMemory(key: string) {
   }
 }
 
-const REST_MS = 1000
+const STORE_MS = 1000
 
-/** For what changes with every key: stored once nothing has changed for a moment, and at the latest when its scope or the page goes. */
+/** For what changes with every key: stored once a second, however steadily somebody writes, and when its scope or the page goes. */
 export function storeAtRest(storeNow: (name: string) => void) {
   const resting = new Map<string, ReturnType<typeof setTimeout>>()
   function store(name: string): void {
@@ -129,8 +129,7 @@ export function storeAtRest(storeNow: (name: string) => void) {
   return {
     store,
     note(name: string): void {
-      clearTimeout(resting.get(name))
-      resting.set(name, setTimeout(store, REST_MS, name))
+      if (!resting.has(name)) resting.set(name, setTimeout(store, STORE_MS, name))
     },
   }
 }

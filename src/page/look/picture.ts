@@ -24,7 +24,9 @@ export async function drawSmall(address: string): Promise<string> {
   turn = small.catch(() => undefined)
   const bitmap = await small
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
-  canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap)
+  // Handed over as it is, a phone's photo would lie on its side.
+  canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
+  bitmap.close()
   return URL.createObjectURL(await canvas.convertToBlob())
 }
 

@@ -518,6 +518,8 @@ it('parts an address from the Chinese sentence around it', () => {
     'http://b23.tv/abc',
   ])
   expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
+  const route = 'https://example.com/go?from=102.7,25.0,翠湖宾馆&to=102.8,25.1,昆明站&mode=car'
+  expect(readLinks(`导航${route},见https://example.com/a?b=1&c=2`)).toEqual([route, 'https://example.com/a?b=1&c=2'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])

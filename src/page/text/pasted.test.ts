@@ -34,11 +34,11 @@ it('verses from Word and Pages keep their lines', () => {
 
 it('keeps the exponents of a question that is copied from Word or a web page', () => {
   const html =
-    '<style>p {}</style><p>108 秒，光速3×10<sup><span lang="EN-US">8</span></sup> m/s</p>\n<p>e=1.6×10<span style="vertical-align:super">-19</span>C，1<sup>st</sup> H<sub>2</sub>O</p>'
-  const text = '108 秒，光速3×108 m/s\r\n2. e=1.6×10-19C，1st H2O'
+    '<style>p {}</style><p>108 秒，光速3×10<sup><span lang="EN-US">8</span></sup> m/s</p>\n<p>e=1.6×10<span style="vertical-align:super">-19</span>C，1<sup>st</sup> H<sub>2</sub>O</p><li>x<sup>2</sup>-5x=0</li>'
+  const text = '108 秒，光速3×108 m/s\r\n2. e=1.6×10-19C，1st H2O\r\n3. x2-5x=0'
   const read = (type: string) => (type === 'text/html' ? html : text)
   expect(readPastedWords({ files: [], getData: read } as unknown as DataTransfer)).toBe(
-    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H2O',
+    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H2O\r\n3. x²-5x=0',
   )
 })
 

@@ -7,12 +7,15 @@ import type MarkdownIt from 'markdown-it'
 const ENDING = String.raw`\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)/[\w-])`
 const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
 
-/** Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". */
+/**
+ * Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". Behind a comma
+ * Chinese goes on with the sentence, "…?b=1,谢谢", unless more of the query follows it: "…?from=102.7,25.0,翠湖宾馆&to=…".
+ */
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han})|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 

@@ -18,7 +18,11 @@ import { findWorkspace } from '../rendering/namedFiles.ts'
 import { locateDocument } from '../rendering/shareAddresses.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
-import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
+import {
+  buildConversationShareHtml,
+  buildMarkdownDocumentShareHtml,
+  listEnclosedDocuments,
+} from './sharedConversation.ts'
 import {
   buildShareLocalFileCacheKey,
   buildShareLocalFileMeta,
@@ -293,7 +297,11 @@ async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink>
 const listDocuments = (messages: readonly SharedMessage[]): string[] => [
   ...new Map(
     messages
-      .flatMap(({ shareLocalFiles = [], sharedAlong = [] }) => [...shareLocalFiles, ...sharedAlong])
+      .flatMap((message) => [
+        ...listEnclosedDocuments(message),
+        ...(message.shareLocalFiles ?? []),
+        ...(message.sharedAlong ?? []),
+      ])
       .filter(({ name }) => !readMediumKind(name))
       .map(({ url, name }) => [url, name]),
   ).values(),

@@ -28,21 +28,27 @@ import { readSharedText } from './shareSelection.ts'
 
 const say = (text: string) => html`<p class="share-empty-copy">${text}</p>`
 
-/** Nothing but a web address becomes a link: what a channel or an agent wrote into a message may be a script. */
-function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
-  const url = normalizePublicHttpsUrl(attachment.url)
-  if (!isWebAddress(url) || !PUBLIC_ADDRESS.test(url)) return []
-  const name = attachment.name.trim() || '未命名文档'
+/**
+ * Documents that came with a message, where everybody can open them. Nothing but a web address becomes a link: what a
+ * channel or an agent wrote into a message may be a script.
+ */
+export const listEnclosedDocuments = (message: SharedMessage): ChatAttachment[] =>
+  [...message.attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap((attachment) => {
+    const url = normalizePublicHttpsUrl(attachment.url)
+    const name = attachment.name.trim() || '未命名文档'
+    return isWebAddress(url) && PUBLIC_ADDRESS.test(url) ? [{ ...attachment, url, name }] : []
+  })
+
+function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup {
+  const { url, name } = attachment
   const ownIcon = (attachment.iconUrl ?? '').trim()
   const label = DOCUMENT_LABELS.get(detectDocumentAttachmentType(attachment)) ?? '文档'
   const meta = [label, formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
   const icon = ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)
-  return [
-    html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
-      <img class="share-document-icon" src="${icon}" alt="${name}" loading="lazy" />
-      <span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a
-    >`,
-  ]
+  return html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
+    <img class="share-document-icon" src="${icon}" alt="${name}" loading="lazy" />
+    <span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a
+  >`
 }
 
 function drawFileAlong(file: SharedFile): Markup {
@@ -54,7 +60,7 @@ function drawFileAlong(file: SharedFile): Markup {
 }
 
 function buildMessageBodyHtml(message: SharedMessage): Markup {
-  const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [], sharedAlong = [] } = message
+  const { role, imageUrlHints = [], externalImages, shareLocalFiles = [], sharedAlong = [] } = message
   const isReply = role === 'assistant'
   const source = isReply
     ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages])
@@ -71,9 +77,7 @@ function buildMessageBodyHtml(message: SharedMessage): Markup {
     ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name })),
   ]
   const documents = [
-    ...[...attachments, ...readDisplayText(message).documents]
-      .filter(isDocumentAttachment)
-      .flatMap(buildShareDocumentEntryHtml),
+    ...listEnclosedDocuments(message).map(buildShareDocumentEntryHtml),
     ...sharedAlong.filter((file) => !isPicture(file)).map(drawFileAlong),
   ]
   if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')

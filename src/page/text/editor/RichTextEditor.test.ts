@@ -235,6 +235,21 @@ it('pictures that come slowly stand where they were pasted, in their order, whil
   )
 })
 
+it('a link ends with its address, typed or pasted, where the sentence goes on right behind it', async () => {
+  const { told, editor } = write('')
+  await nextTick()
+  const links = () =>
+    [...told.at(-1)!.matchAll(/<a href="([^"]*)"[^>]*>([^<]*)<\/a>([^<]*)/g)].map((found) => found.slice(1))
+  editor().commands.insertContent('作品集在 https://a.example/zhou，欢迎先看。')
+  editor().commands.splitBlock()
+  editor().view.pasteText('官网 www.example.com/2。反馈： https://a.example/wiki/简历 谢谢')
+  expect(links()).toEqual([
+    ['https://a.example/zhou', 'https://a.example/zhou', '，欢迎先看。'],
+    ['https://www.example.com/2', 'www.example.com/2', '。反馈： '],
+    [encodeURI('https://a.example/wiki/简历'), 'https://a.example/wiki/简历', ' 谢谢'],
+  ])
+})
+
 it('opens links in the browser, whatever they are', async () => {
   const { view } = write('<p><a href="https://a.example/b">甲</a></p>')
   await nextTick()

@@ -4,6 +4,7 @@ import { TableKit } from '@tiptap/extension-table'
 import TextAlign from '@tiptap/extension-text-align'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import StarterKit from '@tiptap/starter-kit'
+import { AddressEnds } from './addressEnds.ts'
 import { ResizableImage } from './resizableImage.ts'
 
 /** What a description may hold: as much as `normalizeRichTextHtml` lets through. */
@@ -18,6 +19,7 @@ export const buildExtensions = (readPlaceholder: () => string): Extensions => [
       HTMLAttributes: { target: '_blank', rel: 'noopener noreferrer' },
     },
   }),
+  AddressEnds,
   TextStyle,
   Color,
   FontSize,
