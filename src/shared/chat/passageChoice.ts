@@ -19,7 +19,7 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and the sheet, row, day or revisions that somebody asks for. */
+/** Of two versions, what one of them has alone comes next, and the sheet, row, day, book or revisions that somebody asks for. */
 const CHANGE_WEIGHT = 5000
 export const REVISIONS_LABEL = '修订'
 const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
@@ -139,6 +139,10 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
 const DAY = /(?<!\d)(\d{1,2}) ?[月/-] ?(\d{1,2})(?!\d)/g
 const readDays = (text: string) => [...text.matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
 
+/** "I247.5/123" is one book of a catalogue, while its "247.5" looks like a clause and its "5/12" like a day of many. */
+const SHELF_MARK = /(?<![a-z\d])[a-z]{1,2}\d[\w.+#:=()*-]{0,30}\/[\w.:=*-]{0,30}\w/g
+const readShelfMarks = (text: string): readonly string[] => text.normalize('NFKC').toLowerCase().match(SHELF_MARK) ?? []
+
 const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 /** "12月合计多少": of a workbook with a sheet for each month, one is meant, and not the one called "2月". */
@@ -173,6 +177,9 @@ export function selectRelevantChunks(
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const days = readDays(query)
+  const marks = readShelfMarks(query)
+  const holdsBook = ({ text }: DocumentChunk) =>
+    marks.length > 0 && readShelfMarks(text).some((mark) => marks.includes(mark))
   const isWanted = (chunk: DocumentChunk) =>
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
@@ -180,7 +187,9 @@ export function selectRelevantChunks(
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
     const chunk = documentChunks[position]!
-    return score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + countSheetNames(chunk.label, query))
+    return (
+      score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + Number(holdsBook(chunk)) + countSheetNames(chunk.label, query))
+    )
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()

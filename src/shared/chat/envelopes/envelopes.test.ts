@@ -172,6 +172,16 @@ describe('passages of a document', () => {
       ['0', '1', '2', '20'],
     ])
   })
+  it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
+    const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: id === 20 ? `《城南旧事》 ${mark}` : shelf(id + 20).join('\n'),
+    }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, `索书号${mark}是哪本书？`, 30)
+    expect(chosen?.id).toBe('20')
+  })
   it('gives all that tells the drafts of an essay apart, or says that there is no room for it', () => {
     const NAMES = ['v1', 'v2', 'v3', 'v3_final', 'v3_final(2)']
     const compare = (names: string[], pages: number) => {
