@@ -230,7 +230,13 @@ async function keepRecord(page: Page): Promise<void> {
   }
   await page.getByRole('button', { name: '刷新最新对话' }).click()
   await list.getByText('早 39').waitFor()
-  await page.getByRole('region', { name: '聊天记录' }).press('Home')
+  // On a busy machine the first messages come a moment after the last ones.
+  await expect
+    .poll(async () => {
+      await page.getByRole('region', { name: '聊天记录' }).press('Home')
+      return list.getByText('重新来').count()
+    })
+    .toBe(1)
   // Whoever asks for more goes on reading where they are; only the button's own line may close up.
   const readPlace = async () => (await list.getByText('重新来').boundingBox())?.y ?? 0
   await expect.poll(readPlace).toBeGreaterThan(0)

@@ -50,8 +50,9 @@ export function createOpen(
     if (!exists || (!force && messages.length > 0)) return
     try {
       const { meta, messages: page } = await readCurrentPage(agentId, { force })
-      // The gateway may have come first.
-      if (!isWanted() || (!force && of(agentId).messages.length > 0)) return
+      // The gateway may have come first, and tells more.
+      const { messages: now } = of(agentId)
+      if (!isWanted() || (now.length > 0 && now !== messages)) return
       // Another session may have begun since.
       tell(agentId, { kind: 'opened', at: Date.now(), meta })
       takeUp(agentId)

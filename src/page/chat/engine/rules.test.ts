@@ -196,6 +196,15 @@ test('nothing of a run comes into the session after it', () => {
   for (const event of [late, text('I think so', 2), tool('late')]) expect(play(next, event)).toBe(next)
 })
 
+test('a chat that is loaded anew has no hole between the end of the session before and its own newest messages', () => {
+  const meta = { nextCursor: 'archive', hasMore: true }
+  const earlier = [stored({ id: 'e', role: 'assistant', content: 'Until tomorrow.', timestamp: AT - 9 })]
+  const older = { kind: 'older', meta, messages: [], archivedMessages: earlier } as const
+  const before = play(opened, { ...older, base: opened })
+  const anew = play(before, history(before, [stored({})], { isFresh: true, hasOlder: true }))
+  expect(play(anew, { ...older, meta: {}, base: before, isEndOfArchive: true })).toBe(anew)
+})
+
 test('an event that changes nothing gives back the same record', () => {
   const over = play(running, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' })
   for (const event of [

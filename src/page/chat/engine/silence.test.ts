@@ -60,26 +60,37 @@ function startClient(
   }
 }
 
-it('a chat is read from disk while the gateway keeps silent', async () => {
-  const stored = normalizeChatMessagesForSession(
-    [{ role: 'user', content: '早上好', timestamp: 1_800_000_000_000 }],
-    's1',
-  )
-  const agentChatSessionMessages = async () => ({ ...META, messages: stored })
+it('a chat is read from disk while the gateway keeps silent, and the gateway tells more once it speaks', async () => {
+  const raw = ['昨天的事', '早上好'].map((content, day) => ({
+    role: 'user',
+    content,
+    timestamp: 1_800_000_000_000 + day,
+  }))
+  const stored = normalizeChatMessagesForSession(raw.slice(1), 's1')
+  const after = (ms: number, answer: object) => new Promise((resolve) => setTimeout(resolve, ms, answer))
   vi.stubGlobal('launcher', {
     agentChatSessionMeta: async () => META,
-    agentChatSessionMessages,
+    agentChatSessionMessages: () => after(1_000, { ...META, messages: stored }),
     agentChatHistoryArchive: vi.fn(),
     getGatewayConnection: vi.fn(),
   })
-  setActivePinia(createPinia())
   vi.useFakeTimers()
-  const { engine, end, look } = startClient(() => new Promise(() => undefined))
-  void engine.port.load()
-  await vi.advanceTimersByTimeAsync(5_000)
+  for (const [answersAfterMs, shown] of [
+    [Infinity, ['早上好']],
+    [700, ['昨天的事', '早上好']],
+  ] as const) {
+    setActivePinia(createPinia())
+    const { engine, end, look } = startClient(() =>
+      answersAfterMs === Infinity
+        ? new Promise(() => undefined)
+        : after(answersAfterMs, { sessionId: 's1', messages: raw }),
+    )
+    void engine.port.load({ force: true })
+    await vi.advanceTimersByTimeAsync(5_000)
+    expect([look().shown, engine.conversation.agentChatLoading.value]).toEqual([shown, false])
+    end()
+  }
   vi.useRealTimers()
-  expect([look().shown, engine.conversation.agentChatLoading.value]).toEqual([['早上好'], false])
-  end()
 })
 
 it('a reply that goes quiet is asked after, and a stop waits for no answer', async () => {
