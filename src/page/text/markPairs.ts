@@ -39,6 +39,10 @@ const NEAR = 60
 const countPair = ({ left: one }: Run, { left: other }: Run): number =>
   one === other ? one : Math.min(one, other) === 1 && Math.max(one, other) === 3 ? 1 : 0
 
+/** Three stars with two open ones between them are signs of the text: "***ST甲**、***ST乙**", "0.35***和0.21**与0.30***". */
+const areSigns = (count: number, between: readonly Run[]): boolean =>
+  count === 3 && between.some(({ sign, left }) => sign === '*' && left === 2)
+
 function enclose({ src, Token: build }: StateInline, opening: Run, closing: Run, count: number): boolean {
   const mark = opening.sign.repeat(count)
   const before = src.slice(Math.max(0, opening.start - NEAR), opening.start)
@@ -58,7 +62,7 @@ function close(state: StateInline, closing: Run, open: Run[]): void {
   for (let index = open.length - 1; index >= 0 && closing.left > 0; index--) {
     const opening = open[index]!
     const count = opening.sign === closing.sign ? countPair(opening, closing) : 0
-    if (count === 0 || !enclose(state, opening, closing, count)) continue
+    if (count === 0 || areSigns(count, open.slice(index + 1)) || !enclose(state, opening, closing, count)) continue
     open.length = opening.left > 0 ? index + 1 : index
     index = open.length
   }

@@ -138,7 +138,9 @@ it.each([
   '与对照组相比，*表示P<0.05，**表示P<0.01。',
   '* p<0.05; ** p<0.01; *** p<0.001',
   '* 朝南指主卧及客厅；** 西晒，已装外遮阳',
-])('keeps the stars of %j, which explains them', (legend) => {
+  '风险股：***ST海投**、***ST中利**',
+  '系数为0.35***和0.21**与0.30***',
+])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
   expect(template.content.lastElementChild!.textContent.trim()).toBe(legend)
