@@ -437,7 +437,7 @@ describe('what the agent gets for a question', () => {
       })
     }
     const [all, some] = [await ask12(30), await ask12(1500)]
-    expect([all, some].map((message) => message.includes('求和、计数、排名等请先按 url 读取原文件'))).toEqual([
+    expect([all, some].map((message) => message.includes('这里只有表格的一部分行，求和、计数、排名、列名单'))).toEqual([
       false,
       true,
     ])

@@ -39,8 +39,9 @@ const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment
   sumTexts(documentChunks) + unreadLength
 
 const PASSAGES_HEADING = '相关文字片段：'
-/** The sum of some rows looks like the sum of all. */
-const ROWS_ARE_MISSING = '这里只有表格的一部分行，求和、计数、排名等请先按 url 读取原文件，用全部行计算'
+/** The sum of some rows looks like the sum of all, and so does a list of names. */
+const ROWS_ARE_MISSING =
+  '这里只有表格的一部分行，求和、计数、排名、列名单，或现在、之后问到这里没有的行时，请先按 url 读取原文件，用全部行回答'
 /** Passages are chosen for one question. The next one is about another clause, and comes without the document. */
 const CLAUSES_ARE_MISSING = '现在或之后问到这里没有的内容时，请先按 url 读取原文件再回答'
 const tellPart = (document: ChatAttachment, whole: number, part: number) => [
