@@ -38,20 +38,20 @@ function setFormat(cell: Element, format: string, excel = format): void {
 
 /**
  * In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside
- * it. Currencies would get lost. Of "8471.30" both programs drop the last figure, and customs know no 8471.3; of "127,532.95"
- * a narrow column of Calc shows 127533.
+ * it. Currencies would get lost. Of "8471.30" and "iOS | 17.0" both programs drop the last figure, and customs know no 8471.3; of
+ * "127,532.95" a narrow column of Calc shows 127533.
  */
 function addValue(cell: Element, words: string): void {
-  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
   const isBracketed = sign.includes('(')
-  if (!isBracketed && !percent && !/^\.\d\d$/.test(part)) return
+  if (!isBracketed && !percent && !/^\.(?:\d\d|\d*0)$/.test(part)) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
   // A format that Calc doesn't bring along becomes any other of the sheet that it is pasted into: "(1,195.50)" showed as
   // "($1,196)", or as a day. It has none with brackets.
-  const format = `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}`
+  const format = `${whole.includes(',') && !percent ? '#,##0' : '0'}${part.replace(/\d/g, '0')}${percent}`
   // Writer writes the value out anew. Excel knows all others by their signs.
-  setFormat(cell, format, format === '0.00' && !isBracketed ? String.raw`0\.00` : '')
+  setFormat(cell, format, /^[0.]+$/.test(format) && !isBracketed ? format.replace('.', String.raw`\.`) : '')
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */

@@ -64,7 +64,8 @@ it.each([
   ['1,250%', '12.5', '1033;0;0%'],
   ['**5.25 %**', '0.0525', '1033;0;0.00%'],
   ['8471.30', '8471.3', '1033;0;0.00'],
-  ['12.5%', '0.125', '1033;0;0.00%'],
+  ['17.0', '17', '1033;0;0.0'],
+  ['12.5%', '0.125', '1033;0;0.0%'],
   ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
   ['127,532.95', '127532.95', '1033;0;#,##0.00'],
   ['-1,200.5', null, null],
@@ -75,7 +76,8 @@ it.each([
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
   expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
-  expect(cell!.getAttribute('style')).toBe(figure === '8471.30' ? String.raw`mso-number-format:'0\.00'` : null)
+  const excel = { '8471.30': String.raw`0\.00`, '17.0': String.raw`0\.0` }[figure]
+  expect(cell!.getAttribute('style')).toBe(excel ? `mso-number-format:'${excel}'` : null)
 })
 
 it('keeps the steps of a test case in one cell of Excel', () => {
