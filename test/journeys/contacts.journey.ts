@@ -79,11 +79,11 @@ it('people write to each other, each message once, also after the line was cut',
   // A picture that takes its time, and an impatient key.
   await machine.tellService('/faults', { on: 'POST /upload', delayMs: 1500, times: 1 })
   await composer.fill('这是新门头')
-  await composer.evaluate(async (field) => {
+  await composer.evaluate((field) => {
     const data = new DataTransfer()
-    const canvas = new OffscreenCanvas(1280, 720)
-    canvas.getContext('2d')
-    data.items.add(new File([await canvas.convertToBlob()], '门头.png', { type: 'image/png' }))
+    const drawing =
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><rect width="99" height="99"/></svg>'
+    data.items.add(new File([drawing], '门头.svg', { type: 'image/svg+xml' }))
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }))
   })
   await page.getByAltText('粘贴图片').waitFor()
@@ -92,8 +92,8 @@ it('people write to each other, each message once, also after the line was cut',
   await log.getByText('这是新门头').waitFor()
   expect((await frames(11)).map(({ msgType }) => msgType)).toEqual(['1', '0'])
   expect(await composer.inputValue()).toBe('')
-  // The bubble keeps close to its picture.
-  const sent = log.getByAltText('门头.png')
+  // The bubble keeps close to its picture, which has proportions and no size.
+  const sent = log.getByAltText('门头.svg', { exact: true })
   await expect.poll(() => sent.evaluate((image: HTMLElement) => image.offsetWidth)).toBe(360)
   expect(await sent.evaluate((image) => image.closest<HTMLElement>('.words')!.offsetWidth)).toBeLessThan(390)
 
