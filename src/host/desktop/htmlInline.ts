@@ -199,6 +199,7 @@ const STYLE_ATTRIBUTE = /(?<=\s)style\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
 const LOADERS = [
   String.raw`(?:\b(?:fetch|axios(?:\.\w+)?|(?:d3|papa|jquery)\.\w+)|\$\.\w+)\(\s*`,
   String.raw`\.open\(\s*["'\x60]get["'\x60]\s*,\s*`,
+  String.raw`\.src\s*=\s*|\bnew\s+Audio\(\s*`,
   // `const DATA_URL = "a.csv"`, `$.ajax({ url: "a.json" })`
   String.raw`url["']?\s*[:=]\s*`,
   String.raw`\blocation(?:\.href)?\s*=\s*|\b(?:location\.(?:assign|replace)|window\.open)\(\s*|<a\s+href=`,
@@ -233,6 +234,15 @@ const inlineProgram = (program: string, folder: string, work: Work) =>
     return address && `${quote}${address}${address.includes('#') ? '' : '#'}${quote}`
   })
 
+export const MODULE = /\.m?js$/i
+const IMPORTED = /(?=["'])(?<=\b(?:from|import)\s{0,9}\(?\s{0,9})(["'])(\.{1,2}\/[^"'\n]+)\1/g
+/** Modules name each other from where they stand themselves. */
+const placeModules = (program: string, folder: string, work: Work) =>
+  replaceEach(program, IMPORTED, async ([, quote, reference = '']) => {
+    const address = await place(folder, reference, work, { isOwnFile: true })
+    return address && `${quote}./${address}${quote}`
+  })
+
 /** Scripts in the text run where they stand. One that waited for the page's end has to stand there. */
 async function inlineScript(
   { attributes, content }: NonNullable<Piece['element']>,
@@ -240,8 +250,10 @@ async function inlineScript(
   work: Work,
 ): Promise<{ text: string; isLate: boolean } | undefined> {
   const source = findAttribute(attributes, 'src')
-  if (!source)
-    return { text: `<script${attributes}>${await inlineProgram(content, folder, work)}</script>`, isLate: false }
+  if (!source) {
+    const program = await inlineProgram(await placeModules(content, folder, work), folder, work)
+    return { text: `<script${attributes}>${program}</script>`, isLate: false }
+  }
   const script = content.trim() === '' ? await readText(folder, source.value, work) : undefined
   if (!script) {
     const address = await place(folder, source.value, work, { isOwnFile: true })
@@ -254,7 +266,8 @@ async function inlineScript(
     .filter(Boolean)
     .join(' ')
   const isModule = findAttribute(attributes, 'type')?.value.trim().toLowerCase() === 'module'
-  const program = (await inlineProgram(script.text, folder, work)).replace(/<\/(?=script[\s/>])/gi, '<\\/')
+  const withModules = await placeModules(script.text, path.dirname(script.file), work)
+  const program = (await inlineProgram(withModules, folder, work)).replace(/<\/(?=script[\s/>])/gi, '<\\/')
   return {
     text: `<script${others && ` ${others}`}>\n${program}\n</script>`,
     isLate: !isModule && /(?:^|\s)(?:defer|async)(?=[\s=]|$)/i.test(others),
@@ -329,13 +342,15 @@ function insertAtEndOfBody(pieces: Piece[], late: string): void {
   last.text = at === -1 ? last.text + late : last.text.slice(0, at) + late + last.text.slice(at)
 }
 
+const beginWork = (site: Site): Work => ({
+  ...site,
+  left: HTML_INLINE_MAX_TOTAL_BYTES,
+  data: [],
+  mark: `data:${randomBytes(8).toString('hex')}-`,
+})
+
 async function inlineResources(html: string, folder: string, site: Site): Promise<string> {
-  const work: Work = {
-    ...site,
-    left: HTML_INLINE_MAX_TOTAL_BYTES,
-    data: [],
-    mark: `data:${randomBytes(8).toString('hex')}-`,
-  }
+  const work = beginWork(site)
   const pieces = splitAtPrograms(html)
   for (const piece of pieces)
     if (!piece.element) piece.text = await replaceEach(piece.text, LINK, ([tag]) => inlineLink(tag, folder, work))
@@ -361,14 +376,20 @@ async function inlineResources(html: string, folder: string, site: Site): Promis
     .replace(new RegExp(`${work.mark}(\\d+);`, 'g'), (_mark, index: string) => work.data[Number(index)]!)
 }
 
-/** Never fails: the page as it is, when it cannot be worked on; an empty text, when it cannot even be read. */
-export async function inlineLocalHtmlDocument(file: string, site: Site): Promise<string> {
-  let html = ''
+/**
+ * A page, or a module that it takes in. Never fails: the page as it is, when it cannot be worked on; an empty text, when it cannot even
+ * be read, or has to stay as it is.
+ */
+export async function inlineLocalDocument(file: string, site: Site): Promise<string> {
+  let text = ''
   try {
     if ((await fs.promises.stat(file)).size > MOST_HTML_BYTES) return ''
-    html = decodeWebText(await fs.promises.readFile(file))
-    return await inlineResources(html, path.dirname(file), site)
+    text = decodeWebText(await fs.promises.readFile(file))
+    const folder = path.dirname(file)
+    if (!MODULE.test(file)) return await inlineResources(text, folder, site)
+    const program = await placeModules(text, folder, beginWork(site))
+    return program === text ? '' : program
   } catch {
-    return html
+    return text
   }
 }

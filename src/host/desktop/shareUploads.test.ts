@@ -133,6 +133,7 @@ it.each([
   ["request.open('GET', '月度 1.json')", "request.open('GET', '@')"],
   ["const DATA_URL = '月度 1.json'", "const DATA_URL = '@'"],
   ["$.ajax({ url: '月度 1.json' })", "$.ajax({ url: '@' })"],
+  ["ball.src = '月度 1.json'", "ball.src = '@'"],
   ["link.download = '月度 1.json'", "link.download = '月度 1.json'"],
 ])('a dashboard that says %s has its figures on a phone, too', async (program, shared) => {
   write({ 'site/月度 1.json': '{"a":1}' })
@@ -150,6 +151,26 @@ it('a dashboard leads to its other pages, however its program says so', async ()
   expect(html).toBe(
     `<button onclick="location.href='${page}#'">明细</button><script>menu.innerHTML = '<a href="${page}#">明细</a>'</script>`,
   )
+})
+
+it('a simulation runs for others with its modules, and theirs', async () => {
+  write({
+    'site/js/main.js': "import { fall } from './physics.js'\nfall()",
+    'site/js/physics.js': 'import * as units from "../units.mjs"\nexport const fall = () => new Audio("hit.mp3")',
+    'site/units.mjs': 'export const g = 9.8',
+    'site/hit.mp3': 'sound',
+  })
+  const html = await share(
+    `<script type="module" src="js/main.js"></script><script type="module">import('./units.mjs'); new Audio('hit.mp3')</script>`,
+  )
+  const [physics, units, hit] = ['physics', 'units', 'hit'].map((name) =>
+    Object.keys(beside).find((each) => each.startsWith(name)),
+  )
+  expect(html).toBe(
+    `<script type="module">\nimport { fall } from './${physics}'\nfall()\n</script><script type="module">import('./${units}'); new Audio('${hit}#')</script>`,
+  )
+  expect(beside[physics!]).toContain(`import * as units from "./${units}"`)
+  expect(beside[units!]).toBe('export const g = 9.8')
 })
 
 it('puts what is too large for the page beside it', async () => {

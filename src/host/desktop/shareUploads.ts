@@ -12,7 +12,7 @@ import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { machine } from '../core/machine.ts'
 import { createUploadObjectId, uploadLocalFileToOss } from '../core/objectStorage.ts'
-import { inlineLocalHtmlDocument, type Site } from './htmlInline.ts'
+import { inlineLocalDocument, MODULE, type Site } from './htmlInline.ts'
 import { HTML, requireFile, requireKind } from './localDocuments.ts'
 import { resolveExistingOpenableLocalPath } from './localPaths.ts'
 
@@ -37,7 +37,7 @@ async function upload(file: string, request: ShareUploadRequest, extension: stri
 const MOST_FILES = 200
 const LARGEST_FILE_BYTES = 500 * 1024 * 1024
 
-/** Uploads a file; a page with all that it loads. */
+/** Uploads a file; a page or a module with all that it loads. */
 async function uploadPart(
   file: string,
   request: ShareUploadRequest,
@@ -46,10 +46,11 @@ async function uploadPart(
   site: Site,
   objectId: string,
 ) {
-  if (!HTML.extensions.includes(extension.toLowerCase())) return upload(file, request, extension, stem, objectId)
+  if (!HTML.extensions.includes(extension.toLowerCase()) && !MODULE.test(extension))
+    return upload(file, request, extension, stem, objectId)
   const wholePage = path.join(machine().tmpDir, `brimlet-share-${randomBytes(8).toString('hex')}${extension}`)
   try {
-    const html = await inlineLocalHtmlDocument(file, site)
+    const html = await inlineLocalDocument(file, site)
     // Whatever the page says of its encoding, a browser believes this mark.
     if (html !== '') await fs.promises.writeFile(wholePage, `\uFEFF${html}`, { mode: 0o600 })
     return await upload(html === '' ? file : wholePage, request, extension, stem, objectId)
