@@ -527,6 +527,28 @@ describe('workbooks', () => {
       '2027/1\t2027/1/3 12:00\t2027/1/3\t3-Jan-27\t2027年1月',
     )
   })
+  it.each(['xlsx', 'biff8'] as const)(
+    'of type %s keep the hour of an order, and the signs that programs write without quotation marks',
+    async (bookType) => {
+      const formats = [
+        'yyyy年MM月dd日 HH:mm',
+        'yyyy.mm.dd',
+        'yyyy-MM-dd HH:mm:ss.SSS',
+        '¥#,##0.00',
+        '#,##0.0元;[Red]-#,##0.00元',
+      ]
+      const cells = formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46390.5, z }])
+      const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:E1' }
+      const file = XLSX.write(XLSX.utils.book_new(sheet, '订单'), { type: 'buffer', bookType }) as Buffer
+      expect((await parse('订单.xls', file)).data!.sections[0]!.text.split('\t')).toEqual([
+        '2027年01月03日 12:00',
+        '2027.01.03',
+        '2027/1/3 12:00',
+        '¥46,390.50',
+        '46,390.5元',
+      ])
+    },
+  )
   it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
     for (const [date1904, v] of [
       [false, 46390],

@@ -15,33 +15,45 @@ const LONG_NUMBER = 1e8
 /** More figures no sheet keeps. */
 const SHEET_DIGITS = 15
 
-const LANGUAGE = /\[\$-[^\]]*\]/g
-const OWN_WORD = 'G/通用格式'
-
-function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
-  try {
-    cell.w = format(pattern.replace(LANGUAGE, ''), cell.v)
-  } catch {
-    // Of a format that nobody knows, the number is left.
-    delete cell.w
-  }
-}
+/** What a format writes as it stands, its conditions, and whatever the reader doesn't know or takes for something else. */
+const PARTS = /"[^"]*"|\\.|[_*].|\[[^\]]*\]|G\/通用格式|上午\/下午|\.(?!0)|[^ -~]+/g
+const asksForDay = (pattern: string) => /[ymd]/i.test(pattern.replace(PARTS, ''))
 
 /**
  * A format can name the language of its number ("[$-804]"), and the reader writes a dollar in its place. The Chinese word
- * for a plain number it doesn't know, and leaves out the unit behind it.
+ * for a plain number it doesn't know, and leaves out the unit behind it. Of "yyyy年MM月dd日 HH:mm", which web shops write without
+ * the quotation marks of Excel, it leaves the day alone, and it takes the "." between days for the begin of a fraction.
  */
-function keepCurrency(cell: CellObject, format: typeof SSF.format): void {
-  if (cell.t !== 'n' || typeof cell.z !== 'string' || !(cell.z.includes('[$-') || cell.z.includes(OWN_WORD))) return
-  writeAs(cell, cell.z.replaceAll(OWN_WORD, 'General'), format)
+const writeOutPattern = (pattern: string): string =>
+  pattern.replace(PARTS, (part) => {
+    if (part === 'G/通用格式') return 'General'
+    if (part === '.') return asksForDay(pattern) ? '\\.' : part
+    if (part.startsWith('[$-')) return ''
+    return /^[ -~]|^上午/.test(part) ? part : `"${part}"`
+  })
+
+function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
+  try {
+    cell.w = format(pattern, cell.v)
+  } catch {
+    // Of a format that nobody knows, the number is left, or the time.
+    if (cell.v instanceof Date) cell.w = format('yyyy/m/d h:mm', cell.v)
+    else delete cell.w
+  }
+}
+
+function keepPattern(cell: CellObject, format: typeof SSF.format): void {
+  if (typeof cell.z !== 'string' || !(cell.t === 'n' || cell.t === 'd')) return
+  const pattern = writeOutPattern(cell.z)
+  if (pattern !== cell.z) writeAs(cell, pattern, format)
 }
 
 /** In these languages a format can count the years of an era: "民國37年". The reader writes "民國1948年". */
 const ERA_CALENDARS: Record<string, string> = { 404: 'zh-TW-u-ca-roc', 411: 'ja-JP-u-ca-japanese' }
 /** Where none is named, the year of our own calendar stays: "37/10/1" would be taken for another one. */
 const NAMED_ERA = /\[\$-0*(404|411)\](?=.*(?:g|民[國国]))/i
-/** What is quoted or in brackets is none of them. The reader takes "." for the begin of a fraction. */
-const ERA_SIGNS = /"[^"]*"|\\.|\[[^\]]*\]|g+|e+|\./gi
+/** What is quoted or in brackets is none of them. */
+const ERA_SIGNS = /"[^"]*"|\\.|\[[^\]]*\]|g+|e+/gi
 const calendars = new Map<string, Intl.DateTimeFormat>()
 
 function readEra(date: Date, language: string, era: 'short' | 'narrow') {
@@ -56,12 +68,11 @@ function keepEra(cell: CellObject, format: typeof SSF.format): void {
   const language = typeof z === 'string' && v instanceof Date && NAMED_ERA.exec(z)?.[1]
   if (!language) return
   const written = z.replace(ERA_SIGNS, (sign) => {
-    if (sign === '.') return '\\.'
     if (!/^[ge]/i.test(sign)) return sign
     const { era = '', year = '' } = readEra(v, language, sign.length > 2 ? 'short' : 'narrow')
     return (/^g/i.test(sign) ? era : year.padStart(sign.length, '0')).replace(/./gu, '\\$&')
   })
-  writeAs(cell, written, format)
+  writeAs(cell, writeOutPattern(written), format)
 }
 
 /**
@@ -89,7 +100,7 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
 export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
   for (const cell of Object.values(sheet) as CellObject[]) {
-    keepCurrency(cell, format)
+    keepPattern(cell, format)
     keepEra(cell, format)
     writeOutDay(cell, format)
     const { t, v, w, f } = cell

@@ -84,8 +84,23 @@ export function markCells(content: DocumentFragment): void {
     for (const { name, value } of marked[index]!.attributes) part.setAttribute(name, value)
 }
 
-/** Neither blanks that follow one another nor the ends of lines are kept by programs for writing. */
+const LISTS = 'ul, ol, [role="list"]'
+const countLists = (place: Element | null | undefined): number => {
+  const list = place?.closest(LISTS)
+  return list ? 1 + countLists(list.parentElement) : 0
+}
+
+/** Below each other, the numbers of "2." and of the points within it would read "2. 1. 2. 3.". */
+function indentMarks(marked: ParentNode, blank: string): void {
+  const marks = [...marked.querySelectorAll('.item-mark')]
+  const depths = marks.map(countLists)
+  const outermost = Math.min(...depths)
+  for (const [index, mark] of marks.entries()) mark.prepend(blank.repeat(3 * (depths[index]! - outermost)))
+}
+
+/** Programs for writing keep neither blanks that follow one another, nor the ends of lines, nor how far a point is indented. */
 export function writeOutBlanks(content: ParentNode): void {
+  indentMarks(content, '\u00a0')
   for (const words of content.querySelectorAll('[style^="white-space:pre-wrap"]')) {
     const lines = words.textContent
       .replace(/\n$/, '')
@@ -122,20 +137,6 @@ const readText = (copied: Element): string =>
     ? readMarkedText(copied)
     : copied.ownerDocument.getSelection()!.toString()
 
-const LISTS = 'ul, ol, [role="list"]'
-const countLists = (place: Element | null | undefined): number => {
-  const list = place?.closest(LISTS)
-  return list ? 1 + countLists(list.parentElement) : 0
-}
-
-/** Below each other, the numbers of "2." and of the points within it would read "2. 1. 2. 3.". */
-function indentMarks(marked: Element): void {
-  const marks = [...marked.querySelectorAll('.item-mark')]
-  const depths = marks.map(countLists)
-  const outermost = Math.min(...depths)
-  for (const [index, mark] of marks.entries()) mark.prepend('   '.repeat(depths[index]! - outermost))
-}
-
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
@@ -148,7 +149,7 @@ export function readMarkedText(copied: Element): string {
     const words = point.querySelector(':scope > p') ?? point
     words.prepend(mark)
   }
-  indentMarks(marked)
+  indentMarks(marked, ' ')
   // Where lines end is known of what stands in the page alone.
   const page = copied.ownerDocument.defaultView ? copied.ownerDocument : document
   page.body.append(marked)

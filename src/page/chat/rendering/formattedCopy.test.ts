@@ -91,6 +91,13 @@ it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
   expect(buildFormattedCopy(source)).toContain('<p>A. is&nbsp; &nbsp; B. are</p>')
 })
 
+it('keeps the levels of an outline in Word', () => {
+  const template = document.createElement('template')
+  template.innerHTML = buildFormattedCopy('1. 绪论\n   1. 选题背景\n   2. 研究意义\n2. 综述')
+  const marks = [...template.content.querySelectorAll('.item-mark')].map((mark) => mark.textContent)
+  expect(marks).toEqual(['1. ', '\u00a0\u00a0\u00a01. ', '\u00a0\u00a0\u00a02. ', '2. '])
+})
+
 it('a chapter in a block to be copied keeps its paragraphs in Word', () => {
   const line = '　　他把灯拧小了一点，屋子里便只剩下炉火的声音，雨还在下，巷子里有人在唱戏，唱到一半忽然不唱了。'
   expect(buildFormattedCopy(`\`\`\`\n${line}\n\n${line}\n\`\`\``)).toContain(`<p>${line}<br><br>${line}</p>`)
