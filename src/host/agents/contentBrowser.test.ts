@@ -195,9 +195,15 @@ it('shows Word and Excel documents without anything that could run', async () =>
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),
     '账',
   )
-  write('long.xlsx', XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  const file = XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  write('long.xlsx', file)
   expect((await preview('long.xlsx')).content).toMatch(
     /<td data-t="n">144031909110<.*>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/,
+  )
+  // Programs that write row by row don't know yet how many will come.
+  write('orders.xlsx', Buffer.from(file.toString('latin1').replace('"A1:A610"/>', '"A1"     />'), 'latin1'))
+  expect((await preview('orders.xlsx')).content).toMatch(
+    />599<\/td><\/tr><\/table><p class="preview-note">其余各行请使用默认应用查看。<\/p><\/section>$/,
   )
 })
 

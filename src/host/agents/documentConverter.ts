@@ -94,11 +94,14 @@ async function convertWordDocument(file: Buffer): Promise<string> {
   return note + (body || '<p>文档暂无可预览内容</p>')
 }
 
-/** Whoever adds up a column must know that there is more of it. */
-function noteFurtherRows(sheet: WorkSheet | undefined): string {
+/** Whoever adds up a column must know that there is more of it. The programs of web shops don't write down how much. */
+function cutFurtherRows(sheet: WorkSheet): string {
   const lastRow = (range = '') => Number(/\d+$/.exec(range)?.[0] ?? 0)
-  const more = lastRow(sheet?.['!fullref'] as string | undefined) - lastRow(sheet?.['!ref'])
-  return more > 0 ? `<p class="preview-note">其余 ${more} 行请使用默认应用查看。</p>` : ''
+  const { '!ref': read = '', '!fullref': whole } = sheet as Record<string, string | undefined>
+  const shown = Math.min(lastRow(read), MOST_ROWS)
+  if (lastRow(whole ?? read) <= shown) return ''
+  sheet['!ref'] = read.replace(/\d+$/, String(shown))
+  return `<p class="preview-note">其余${whole ? ` ${lastRow(whole) - shown} 行` : '各行'}请使用默认应用查看。</p>`
 }
 
 async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
@@ -110,7 +113,8 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
     cellDates: true,
     dateNF: 'yyyy/m/d',
     sheetStubs: true,
-    sheetRows: MOST_ROWS,
+    // One more tells that there are more.
+    sheetRows: MOST_ROWS + 1,
     sheets: shown,
   })
   const names = workbook.SheetNames
@@ -118,10 +122,11 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
     if (sheet) writeOutCells(sheet, XLSX.SSF)
+    const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']
       ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' }))
       : ''
-    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${noteFurtherRows(sheet)}</section>`
+    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${note}</section>`
   })
   const more = names.length - MOST_SHEETS
   return sections.join('') + (more > 0 ? `<p class="preview-note">其余 ${more} 个工作表请使用默认应用查看。</p>` : '')
