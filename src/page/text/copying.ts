@@ -30,10 +30,10 @@ const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
 /** Excel reads the style, LibreOffice the attribute. */
-function setFormat(cell: Element, format: string, excel = format): void {
+function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: string }): void {
   if (excel)
     cell.setAttribute('style', [cell.getAttribute('style'), `mso-number-format:'${excel}'`].filter(Boolean).join(';'))
-  cell.setAttribute('sdnum', `1033;0;${format}`)
+  if (calc) cell.setAttribute('sdnum', `1033;0;${calc}`)
 }
 
 /**
@@ -43,15 +43,16 @@ function setFormat(cell: Element, format: string, excel = format): void {
  */
 function addValue(cell: Element, words: string): void {
   const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
-  const isBracketed = sign.includes('(')
-  if (!isBracketed && !percent && !/^\.(?:\d\d|\d*0)$/.test(part)) return
+  const isPlain = !sign.includes('(') && !percent
+  // Excel knows all others by their signs.
+  if (isPlain && !whole.includes(',') && /^\.(?:\d\d|\d*0)$/.test(part))
+    setFormat(cell, { excel: `0${part.replace(/\d/g, '0').replace('.', String.raw`\.`)}` })
+  // A format that Calc doesn't bring along becomes any other of the sheet that it is pasted into: "(1,195.50)" showed as
+  // "($1,196)", and "+5.3%" as "$0", or as a day. It has those with two decimals or none, and none with brackets.
+  if (isPlain ? part.length !== 3 : part.length > 3) return
   const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
   cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
-  // A format that Calc doesn't bring along becomes any other of the sheet that it is pasted into: "(1,195.50)" showed as
-  // "($1,196)", or as a day. It has none with brackets.
-  const format = `${whole.includes(',') && !percent ? '#,##0' : '0'}${part.replace(/\d/g, '0')}${percent}`
-  // Writer writes the value out anew. Excel knows all others by their signs.
-  setFormat(cell, format, /^[0.]+$/.test(format) && !isBracketed ? format.replace('.', String.raw`\.`) : '')
+  setFormat(cell, { calc: `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}` })
 }
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
@@ -69,7 +70,7 @@ export function prepareTables(content: ParentNode): void {
       addValue(cell, typeSigns(words))
     }
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
-    else if (words && !DAY.test(words)) setFormat(cell, '@', String.raw`\@`)
+    else if (words && !DAY.test(words)) setFormat(cell, { calc: '@', excel: String.raw`\@` })
   }
   // Excel would make a row of each line.
   for (const end of content.querySelectorAll('td br, th br')) end.setAttribute('style', 'mso-data-placement:same-cell')
