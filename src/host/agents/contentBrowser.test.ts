@@ -191,6 +191,14 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(html).not.toContain('<img')
   expect(html).toMatch(/<td data-t="s" sdnum="1033;0;@">&lt;img[^<]*<\/td><td data-t="d">/)
 
+  // Cells with letters of two kinds.
+  const limit = '<r><t>&lt;LOD</t></r><r><rPr><b/></rPr><t>A</t></r>'
+  const place = 'A'.repeat(limit.length - '<t></t>'.length)
+  const limits = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([[place]]), '限量')
+  const shared = XLSX.write(limits, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer
+  write('limits.xlsx', Buffer.from(shared.toString('latin1').replace(`<t>${place}</t>`, limit), 'latin1'))
+  expect((await preview('limits.xlsx')).content).toContain('>&lt;LODA</td>')
+
   const long = XLSX.utils.book_new(
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),
     '账',

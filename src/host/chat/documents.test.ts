@@ -549,6 +549,14 @@ describe('workbooks', () => {
       ])
     },
   )
+  it('keep the exponents of cells that are written in several ways', async () => {
+    const limit = '<r><t>&lt; 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>5</t></r><r><t> CFU/g</t></r>'
+    const place = 'A'.repeat(limit.length - '<t></t>'.length)
+    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([[place]]), '限量')
+    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
+    const written = Buffer.from(file.replace(`<t>${place}</t>`, limit), 'latin1')
+    expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g')
+  })
   it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
     for (const [date1904, v] of [
       [false, 46390],

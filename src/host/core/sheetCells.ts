@@ -1,5 +1,7 @@
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
+import { raiseSigns } from '#shared/raisedSigns.ts'
+import { readPlain } from './wordXml.ts'
 
 /** Loading it takes longer than reading most sheets. */
 export async function loadSheetReader(bytes: Uint8Array): Promise<typeof SheetReader> {
@@ -97,12 +99,30 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
   cell.w = w.replace(unclear, format(pattern, isFrom1904 ? v + DAYS_TO_1904 : v))
 }
 
+const RUN = /<(?:\w+:)?r>/
+const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
+const RAISED = /<(?:\w+:)?vertAlign val="superscript"/
+
+/** A cell that is written in several ways, such as 10⁵, whose text would be 105. The reader's markup takes "<LOD" in it for a tag. */
+function writeOutRuns(cell: CellObject): void {
+  if (cell.t !== 's' || typeof cell.v !== 'string' || typeof cell.r !== 'string' || !RUN.test(cell.r)) return
+  if (cell.v.includes('<')) delete cell.h
+  if (!RAISED.test(cell.r)) return
+  const runs = cell.r
+    .split(RUN)
+    .map((run) => ({ text: readPlain(RUN_TEXT.exec(run)?.[1] ?? ''), isRaised: RAISED.test(run) }))
+  if (runs.map(({ text }) => text).join('') !== cell.v) return
+  cell.v = runs.map(({ text, isRaised }) => (isRaised ? raiseSigns(text) : text)).join('')
+  cell.w = cell.v
+}
+
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
 export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
   for (const cell of Object.values(sheet) as CellObject[]) {
     keepPattern(cell, format)
     keepEra(cell, format)
     writeOutDay(cell, format)
+    writeOutRuns(cell)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
