@@ -45,15 +45,15 @@ const HIDDEN_SHEET = '（隐藏）'
 /** Whole sentences would come again and again. */
 const MOST_MERGED_TEXT = 40
 
-/** Words, and the numbers of papers, goods and days: "0078000001", "8471.30.00.00", "2026/12/30". "15000000" is a budget. */
-const NAMES_SOMETHING = /\p{L}|^0\d|^\d{10,}$|\d[-./]\d+[-./]\d/u
+/** "15000000" and "1,200.00元" are budgets; "0078000001", "8471.30.00.00", "2026/12/30" and the class "9(4)" name something. */
+const AMOUNT = /^(?:[-+(]|[¥￥$€£]|\s)*(?:0|[1-9]\d{0,8}|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?\s*(?:%|[万亿]?元)?\s*\)?$/
 
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
   for (const { s, e } of merges) {
     const column = s.c - start.c
     const text = rows[s.r - start.r]?.[column]
-    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !NAMES_SOMETHING.test(text)) continue
+    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || AMOUNT.test(text)) continue
     for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) row[column] = text
   }

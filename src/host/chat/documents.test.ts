@@ -370,6 +370,7 @@ describe('what the agent gets for a question', () => {
   it.each([
     ['核对 12 月合计和退款', (month: number) => `${month}月`, '12月'],
     ['2026年2月为什么是负的', (month: number) => `2026年${month}月`, '2026年2月'],
+    ['9（4）班周三第2节是什么', (month: number) => `9(${month})`, '9(4)'],
     ['退款明细里哪笔最大', (month: number) => (month === 7 ? '退款明细' : `明细${month}`), '退款明细'],
   ])('gives the sheet that "%s" names, of a year in twelve sheets', async (question, nameOf, sheet) => {
     const book = XLSX.utils.book_new()
@@ -549,6 +550,15 @@ describe('workbooks', () => {
       ])
     },
   )
+  it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '胡欣玥'],
+      [null, null, null, null, null, '马嘉玥'],
+    ])
+    sheet['!merges'] = [0, 1, 2, 3, 4].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '名册'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t马嘉玥$/)
+  })
   it('keep the exponents of cells that are written in several ways', async () => {
     const limit = '<r><t>&lt; 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>5</t></r><r><t> CFU/g</t></r>'
     const place = 'A'.repeat(limit.length - '<t></t>'.length)

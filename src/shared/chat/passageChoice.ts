@@ -145,12 +145,19 @@ const readShelfMarks = (text: string): readonly string[] => text.normalize('NFKC
 
 const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
+const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
+/** "9(5)" is a class, and another one than "19(5)". */
+const holdsName = (text: string, name: string) =>
+  text
+    .split(name)
+    .slice(0, -1)
+    .some((before) => /^\D/.test(name) || !/\d$/.test(before))
 /** "12月合计多少": of a workbook with a sheet for each month, one is meant, and not the one called "2月". */
 function countSheetNames(label: string, question: string): number {
-  const name = SHEET.exec(label)?.[1]?.replace(/\s/g, '') ?? ''
+  const name = readName(SHEET.exec(label)?.[1] ?? '')
   const numbered = name.match(NUMBERED_WORD)
-  const asked = question.replace(/\s/g, '')
-  if (!numbered) return Number(/^\D./.test(name) && asked.includes(name))
+  const asked = readName(question)
+  if (!numbered) return Number(name.length > 1 && /\D/.test(name) && holdsName(asked, name))
   const askedNumbers: readonly string[] = asked.match(NUMBERED_WORD) ?? []
   return numbered.filter((word) => askedNumbers.includes(word)).length
 }
