@@ -77,11 +77,13 @@ const HAS_PARAGRAPHS = /<t[dh]\b[^>]*>\s*<p\b/i
 function keepRows(text: string, html: string): string {
   if (!HAS_PARAGRAPHS.test(html)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const end of body.querySelectorAll('td br, th br')) if (end.nextSibling) end.replaceWith('\v')
   // Short words are spread with wide blanks, which are signs like others.
-  const read = ({ textContent }: Element) => textContent.replace(/[^\S\u3000]+/g, ' ').replace(/^ | $/g, '')
+  const readLines = ({ textContent }: Element) =>
+    textContent.split('\v').map((line) => line.replace(/[^\S\u3000]+/g, ' ').replace(/^ | $/g, ''))
   const readCell = (cell: Element) => {
     const paragraphs = [...cell.querySelectorAll('p')]
-    return paragraphs.length > 0 ? paragraphs.map(read) : [read(cell)]
+    return paragraphs.length > 0 ? paragraphs.flatMap(readLines) : readLines(cell)
   }
   return [...body.querySelectorAll('table')].reduce(
     (words, { rows }) => {
