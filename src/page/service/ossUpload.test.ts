@@ -17,7 +17,6 @@ let status = 200
 class FakePost extends EventTarget {
   upload = new EventTarget()
   status = 0
-  timeout = 0
   address = ''
   headers: string[] = []
   form = new FormData()
@@ -38,7 +37,7 @@ class FakePost extends EventTarget {
     this.form = form
     this.status = status
     this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded: 1, total: 3 }))
-    if (status) this.dispatchEvent(new Event('load'))
+    if (status) for (const event of ['load', 'loadend']) this.dispatchEvent(new Event(event))
   }
 }
 
@@ -65,7 +64,7 @@ it('sends the signed form, the file last, and nothing of the session', async () 
   expect(answerSignature.mock.lastCall![0]).toMatch(
     /\/api\/sys-file\/post-signature\/public\?addRandomDir=true&scene=MATERIAL$/,
   )
-  expect([post!.address, post!.headers, post!.timeout]).toEqual(['https://files.example/', ['Accept'], 30_000])
+  expect([post!.address, post!.headers]).toEqual(['https://files.example/', ['Accept']])
   expect([...post!.form.keys()]).toEqual([
     'key',
     'OSSAccessKeyId',
@@ -122,31 +121,36 @@ it('says what went wrong', async () => {
   const stop = new AbortController()
   const upload = uploadFileToOss(file, { signature: SIGNATURE, signal: stop.signal, timeout: 0 })
   await vi.waitFor(() => expect(posts.at(-1)!.form.has('file')).toBe(true))
-  expect(posts.at(-1)!.timeout).toBe(0)
   stop.abort()
   await expect(upload).rejects.toThrow('请求已取消')
 })
 
-it('gives a photo the time that a slow line takes', async () => {
-  await uploadFileToOss(new File([new Uint8Array(500_000)], 'warehouse.jpg'), { timeout: 45_000 })
-  expect(posts[0]!.timeout).toBe(55_000)
-})
-
-it.each([0, 90_000])(
-  'with a limit of %i an upload goes on while anything moves, and ends when the connection is gone',
-  async (timeout) => {
+it.each([
+  [0, 120_000],
+  [45_000, 65_000],
+])(
+  'with a limit of %i photos go on while anything moves, and end when the connection is gone',
+  async (timeout, most) => {
     vi.useFakeTimers()
     status = 0
-    const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout })
     const ended = vi.fn()
-    upload.catch(ended)
-    for (let minute = 0; minute < 5; minute++) {
-      await vi.advanceTimersByTimeAsync(60_000)
-      posts[0]!.upload.dispatchEvent(new Event('progress'))
+    // On a slow line they take longer together than one alone.
+    const uploads = ['a.jpg', 'b.jpg'].map((name) => {
+      const photo = new File([new Uint8Array(500_000)], name)
+      return uploadFileToOss(photo, { signature: SIGNATURE, timeout }).catch(ended)
+    })
+    for (let time = 0; time < 5; time++) {
+      await vi.advanceTimersByTimeAsync(50_000)
+      for (const { upload } of posts) upload.dispatchEvent(new Event('progress'))
     }
+    await vi.advanceTimersByTimeAsync(most - 1)
     expect(ended).not.toHaveBeenCalled()
-    await vi.advanceTimersByTimeAsync(120_000)
-    await expect(upload).rejects.toThrow('上传超时，请检查网络后重试')
+    await vi.advanceTimersByTimeAsync(1)
+    await Promise.all(uploads)
+    expect(ended.mock.calls).toMatchObject([
+      [{ message: '上传超时，请检查网络后重试' }],
+      [{ message: '上传超时，请检查网络后重试' }],
+    ])
     expect(vi.getTimerCount()).toBe(0)
     vi.useRealTimers()
   },

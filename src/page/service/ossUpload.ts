@@ -34,7 +34,7 @@ export interface UploadOptions {
   fileStem?: string
   prefix?: string
   extension?: string
-  /** Milliseconds for the upload itself, beside what its size takes on a slow line; 0 for no limit. */
+  /** Milliseconds that nothing may move, beside what the files underway take on a slow line; 0 for the most that there is. */
   timeout?: number
   signal?: AbortSignal
   onProgress?: (progress: UploadProgress) => void
@@ -132,10 +132,13 @@ function resolveUploadedUrl(host: string, key: string): string {
   return `${place}/${name.split('/').map(encodeURIComponent).join('/').replaceAll("'", '%27')}`
 }
 
-function resolveTimeout(timeout: unknown, size: number): number {
+/** Bytes of all uploads that have begun: they share one line. */
+let underway = 0
+
+function resolvePatience(timeout: unknown): number {
   const asked = Number(timeout ?? DEFAULT_TIMEOUT_MS)
   const milliseconds = asked >= 0 ? asked : DEFAULT_TIMEOUT_MS
-  return milliseconds && milliseconds + Math.floor(size / SLOW_BYTES_PER_MS)
+  return Math.min(SILENT_MS, milliseconds ? milliseconds + underway / SLOW_BYTES_PER_MS : SILENT_MS)
 }
 
 /** The storage is not the maker's API: it gets none of its tokens. `fetch` reports no progress of what it sends. */
@@ -149,14 +152,12 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     signal?.addEventListener('abort', abort, { once: true })
     post.open('POST', address)
     post.setRequestHeader('Accept', 'application/json, text/plain, */*')
-    post.timeout = resolveTimeout(timeout, file.size)
     post.addEventListener('load', () =>
       post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)(),
     )
     post.addEventListener('error', async () =>
       fail((await isReadable(file)) ? '网络连接失败，请检查网络后重试' : '文件无法读取。文件夹请先压缩再上传')(),
     )
-    post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))
     post.addEventListener('loadend', () => signal?.removeEventListener('abort', abort))
     let silence: ReturnType<typeof setTimeout> | undefined
@@ -165,10 +166,14 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
       silence = setTimeout(() => {
         fail('上传超时，请检查网络后重试')()
         post.abort()
-      }, SILENT_MS)
+      }, resolvePatience(timeout))
     }
+    underway += file.size
     listenOn()
-    post.addEventListener('loadend', () => clearTimeout(silence))
+    post.addEventListener('loadend', () => {
+      clearTimeout(silence)
+      underway -= file.size
+    })
     post.upload.addEventListener('progress', (event) => {
       listenOn()
       const [loaded, total] = [event.loaded || 0, event.lengthComputable ? event.total : 0]
