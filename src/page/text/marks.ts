@@ -3,6 +3,8 @@
 /** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
 const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
+/** In a text that was proof-read, a comma can be all that was changed: "落实~~,~~**，**加强". */
+const isOwnSign = (before: string, words: string): boolean => /^\p{P}{1,2}$/u.test(words) && !/\s$/.test(before)
 
 /** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
 const isFolder = (words: string, after: string): boolean =>
@@ -75,7 +77,8 @@ const IS_PATH = /\w\/$/
  * begins within a word is a power. One star between words multiplies them, and an underscore joins them.
  */
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
-  if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
+  const isHalf = BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))
+  if (!words || (isHalf && !isOwnSign(before, words))) return false
   if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
   if (mark.startsWith('**') && isSyllable(before, words)) return true
   if (mark.startsWith('**'))
