@@ -4,7 +4,7 @@
 const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 /** In a text that was proof-read, a comma can be all that was changed: "落实~~,~~**，**加强". */
-const isOwnSign = (before: string, words: string): boolean => /^\p{P}{1,2}$/u.test(words) && !/\s$/.test(before)
+const isOwnSign = (before: string, words: string): boolean => /^\p{P}{1,2}$/u.test(words) && !/[\s/]$/.test(before)
 
 /** "**\/dist/**", and between the stars of "**\/*.js、**\/*.ts" */
 const isFolder = (words: string, after: string): boolean =>

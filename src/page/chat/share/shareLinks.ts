@@ -190,16 +190,19 @@ async function uploadPictures(content: string, place: string, wanted: Wanted, hi
   )
 }
 
-/** Pictures of which only the gateway still has a copy. */
-async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile | undefined> {
-  const name = readMediumKind(alt) ? alt : '图片.png'
+/** What the chat shows of a picture: the gateway copied it when it was sent, and the file may have been drawn anew since. */
+async function readCopy({ url, alt }: RemoteImage): Promise<File> {
   const answer = await fetch(url)
   if (!answer.ok) throw new Error(`${answer.status}`)
-  const uploaded = await uploadFileToOss(new File([await answer.blob()], name), { scene: SHARE_SCENE })
+  return new File([await answer.blob()], readMediumKind(alt) ? alt : '图片.png')
+}
+
+async function uploadCopy(copy: File): Promise<SharedFile> {
+  const uploaded = await uploadFileToOss(copy, { scene: SHARE_SCENE })
   return {
     referencePath: '',
     path: '',
-    name,
+    name: copy.name,
     url: rewriteShareOssUrl(uploaded.url),
     meta: '',
     previewId: '',
@@ -210,12 +213,22 @@ async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile | undef
 /** What a message names in its text, and what came with it. */
 function readReferences(message: ChatRow, workspacePath: string) {
   const { text, received } = readDisplayText(message)
-  if (message.role !== 'assistant') return { named: [], along: received.map(({ path }) => path), copies: [] }
-  const along = listSentFiles(message, workspacePath)
-  const copies = along.some((path) => readMediumKind(path) === 'image')
-    ? []
-    : message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url))
-  return { named: extractSupportedLocalShareFileReferences(text, workspacePath), along, copies }
+  if (message.role !== 'assistant') return { named: [], along: received.map(({ path }) => path), shown: [] }
+  return {
+    named: extractSupportedLocalShareFileReferences(text, workspacePath),
+    along: listSentFiles(message, workspacePath),
+    shown: message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url)),
+  }
+}
+
+/** Pictures as the chat shows them. Without the gateway there are still the files. */
+async function chooseCopies<Read extends ReturnType<typeof readReferences>>(read: Read) {
+  const files = read.along.filter((path) => readMediumKind(path) !== 'image')
+  const copies = await Promise.all(read.shown.map((copy) => readCopy(copy).catch(warn(copy.url))))
+  const hasFiles = files.length < read.along.length
+  return copies.length === 0 || (hasFiles && copies.includes(undefined))
+    ? { ...read, copies: [] }
+    : { ...read, along: files, copies }
 }
 
 interface PreparedMessages {
@@ -230,7 +243,7 @@ async function prepareConversationShareMessages(
   goesOn: GoesOn,
 ): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
-  const read = await mapBetweenFrames(
+  const references = await mapBetweenFrames(
     messages,
     (message) => ({
       message: { ...message, text: hideHome(message.text) },
@@ -238,7 +251,8 @@ async function prepareConversationShareMessages(
     }),
     () => goesOn(0),
   )
-  if (!read) return undefined
+  if (!references) return undefined
+  const read = await Promise.all(references.map(chooseCopies))
   // Two colleagues can have files of one name: each reply goes with those of whom it tells.
   const uploadsOf = new Map<string | undefined, Uploads>()
   for (const [reporterId, replies] of Map.groupBy(read, ({ message }) => message.reporterId)) {
@@ -252,16 +266,12 @@ async function prepareConversationShareMessages(
   }
   const findFiles = ({ reporterId }: ChatRow, references: readonly string[]) =>
     references.flatMap((reference) => uploadsOf.get(reporterId)?.find(reference) ?? [])
-  const copies = new Map(
-    await Promise.all(
-      read
-        .flatMap((each) => each.copies)
-        .map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const),
-    ),
+  const copies = await Promise.all(
+    read.map((each) => Promise.all(each.copies.map((copy) => copy && uploadCopy(copy).catch(warn(copy.name))))),
   )
   const missing = [
     ...[...uploadsOf.values()].flatMap((uploads) => uploads.missing),
-    ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片'])),
+    ...copies.flat().flatMap((copy) => (copy ? [] : ['图片'])),
   ]
   const documents = new Set(
     read
@@ -275,10 +285,10 @@ async function prepareConversationShareMessages(
     missing.push(...shown.missing)
   }
   return {
-    messages: read.map(({ message, named, along, copies: ofMessage }) => ({
+    messages: read.map(({ message, named, along }, index) => ({
       ...message,
       shareLocalFiles: findFiles(message, named),
-      sharedAlong: [...findFiles(message, along), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
+      sharedAlong: [...findFiles(message, along), ...copies[index]!.filter((copy) => copy !== undefined)],
     })),
     missing,
   }

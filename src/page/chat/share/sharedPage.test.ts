@@ -304,7 +304,8 @@ describe('publishing', () => {
       '好了\nMEDIA:/w/封 面.png\nMEDIA:/w/片头.mp4\nMEDIA:/w/gone.png\n\n![K线](createContent/K 线.png)',
     )
     const sent = normalizeGatewayMessage({ id: 'q', role: 'user', content: '看![image](/w/received/ab12cd34-x.png)' })
-    const copied = reply('再看', {
+    // The file was drawn anew since.
+    const copied = reply('再看\nMEDIA:/w/旧图.png', {
       externalImages: [{ url: 'http://127.0.0.1:1/api/chat/media/outgoing/7.png', alt: '旧图.png' }],
     })
     expect((await share(made, { ...sent, sourceChannel: 'feishu' }, copied))?.missing).toEqual(['gone.png'])
