@@ -82,6 +82,10 @@ async function readText(
   return bytes ? { file, text: decodeWebText(bytes) } : undefined
 }
 
+/** Puts what was read in the place of its marks. */
+const writeData = (text: string, { data, mark }: Work): string =>
+  text.replace(new RegExp(`${mark}(\\d+);`, 'g'), (_mark, index: string) => data[Number(index)]!)
+
 const PART_OF_TEXT = /^(?:image|font|application\/(?:json|vnd\.ms-fontobject)|text\/(?:csv|plain))/
 
 /** The address under which readers find what a reference names. Undefined leaves it as it was. */
@@ -94,7 +98,12 @@ async function place(
   if (readLocalReference(reference) === '') return undefined
   const file = findFile(folder, reference, work)
   const type = resolvePreviewServerContentType(file).split(';', 1)[0]!
-  const bytes = file && !isOwnFile && PART_OF_TEXT.test(type) ? await readFile(file, work) : undefined
+  let bytes = file && !isOwnFile && PART_OF_TEXT.test(type) ? await readFile(file, work) : undefined
+  if (bytes && type === 'application/json') {
+    const text = decodeWebText(bytes)
+    const withMedia = await placeMedia(text, folder, work)
+    if (withMedia !== text) bytes = Buffer.from(writeData(withMedia, work))
+  }
   if (bytes) return `${work.mark}${work.data.push(`data:${type};base64,${bytes.toString('base64')}`) - 1};`
   const address = file && work.addressOf(file)
   if (address) return address + (/#.*$/s.exec(reference)?.[0] ?? '')
@@ -227,12 +236,23 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
   return address && replaceAt(tag, href, `href="${address}"`)
 }
 
-/** Data that a program asks for by name. What it adds to the name, such as the time, must not get into the data. */
-const inlineProgram = (program: string, folder: string, work: Work) =>
-  replaceEach(program, LOADED, async ([, quote, reference = '']) => {
-    const address = await place(folder, reference, work, { isOffered: true })
+/** What a program asks for by name. What it adds to the name, such as the time, must not get into the data. */
+const placeNamed = (program: string, pattern: RegExp, folder: string, work: Work, isOwnFile = false) =>
+  replaceEach(program, pattern, async ([, quote, reference = '']) => {
+    const address = await place(folder, reference, work, { isOwnFile, isOffered: true })
     return address && `${quote}${address}${address.includes('#') ? '' : '#'}${quote}`
   })
+
+/**
+ * Goods are listed with their pictures: `{ name: '桂花龙井', image: 'images/tea-1.png' }`. A name may also be shown, where
+ * nobody wants to see all of the picture's data. Those in tags and for downloads are no such names.
+ */
+const MEDIUM =
+  /(?<!\bsrc=|\bdownload\s{0,9}=\s{0,9})(["'\x60])([^"'\x60\n<>]{1,300}\.(?:png|jpe?g|gif|webp|avif|bmp|svg|mp4|webm|mov|mp3|m4a|wav|ogg))\1/gi
+const placeMedia = (program: string, folder: string, work: Work) => placeNamed(program, MEDIUM, folder, work, true)
+
+const inlineProgram = async (program: string, folder: string, work: Work) =>
+  placeMedia(await placeNamed(program, LOADED, folder, work), folder, work)
 
 export const MODULE = /\.m?js$/i
 const IMPORTED = /(?=["'])(?<=\b(?:from|import)\s{0,9}\(?\s{0,9})(["'])(\.{1,2}\/[^"'\n]+)\1/g
@@ -370,10 +390,7 @@ async function inlineResources(html: string, folder: string, site: Site): Promis
       ? await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, work, true))
       : await inlineMarkup(piece.text, folder, work)
   }
-  return pieces
-    .map(({ text }) => text)
-    .join('')
-    .replace(new RegExp(`${work.mark}(\\d+);`, 'g'), (_mark, index: string) => work.data[Number(index)]!)
+  return writeData(pieces.map(({ text }) => text).join(''), work)
 }
 
 /**
@@ -387,8 +404,10 @@ export async function inlineLocalDocument(file: string, site: Site): Promise<str
     text = decodeWebText(await fs.promises.readFile(file))
     const folder = path.dirname(file)
     if (!MODULE.test(file)) return await inlineResources(text, folder, site)
-    const program = await placeModules(text, folder, beginWork(site))
-    return program === text ? '' : program
+    const work = beginWork(site)
+    // All but other modules is named from where the page stands.
+    const program = await inlineProgram(await placeModules(text, folder, work), site.root, work)
+    return program === text ? '' : writeData(program, work)
   } catch {
     return text
   }

@@ -142,6 +142,20 @@ it.each([
   )
 })
 
+it('a shop shows its goods, however its program and its data name their pictures', async () => {
+  const goods = '[{"image":"图/茶.png"}]'
+  write({ 'site/图/茶.png': 'P', 'site/goods.json': goods, 'site/js/more.js': "export default ['图/茶.png']" })
+  const html = await share(
+    `<script type="module">import more from './js/more.js'; fetch('goods.json'); const all = [{ name: '茶.png', image: '图/茶.png' }]; a.download = '图/茶.png'</script>`,
+  )
+  const module = Object.keys(beside).find((name) => name.endsWith('.js'))
+  const picture = `${Object.keys(beside).find((name) => beside[name] === 'P')}#`
+  expect(html).toBe(
+    `<script type="module">import more from './${module}'; fetch('${data('application/json', goods.replace('图/茶.png', picture))}#'); const all = [{ name: '茶.png', image: '${picture}' }]; a.download = '图/茶.png'</script>`,
+  )
+  expect(beside[module!]).toBe(`export default ['${picture}']`)
+})
+
 it('a dashboard leads to its other pages, however its program says so', async () => {
   write({ 'site/明细.html': '明细' })
   const html = await share(
