@@ -42,7 +42,8 @@ it('a turn with its documents, read in another browser', async () => {
     'a.css': '@import "b.css";',
     'b.css': 'body { color: rgb(1, 2, 3) }',
     'i.svg': picture20,
-    'a.js': 'document.querySelector("h1").textContent = "a$&b</script>"',
+    'a.js':
+      'document.querySelector("h1").textContent = "a$&b</script>"; const name = "i"; document.body.insertAdjacentHTML("beforeend", `<img src="${name}.svg">`)',
   })
 
   const talk = async (question: string, answer: string) => {
@@ -171,11 +172,12 @@ it('a turn with its documents, read in another browser', async () => {
     await files.getByText('site').click()
     await shareFile('index')
     await expect.poll(() => reader.locator('h1').textContent()).toBe('a$&b</script>')
-    const fetched = () => performance.getEntriesByType('resource').filter(({ name }) => name.startsWith('http')).length
+    const fetched = () =>
+      performance.getEntriesByType('resource').filter(({ name }) => /^http(?!.*svg$)/.test(name)).length
     expect(await reader.evaluate(fetched)).toBe(0)
-    expect(
-      await reader.evaluate(() => [getComputedStyle(document.body).color, document.images[0]!.naturalWidth]),
-    ).toEqual(['rgb(1, 2, 3)', 20])
+    const readPictures = () => [...document.images].map(({ naturalWidth }) => naturalWidth)
+    await expect.poll(() => reader.evaluate(readPictures)).toEqual([20, 20])
+    expect(await reader.evaluate(() => getComputedStyle(document.body).color)).toBe('rgb(1, 2, 3)')
     await page.keyboard.press('Escape')
     await files.waitFor({ state: 'hidden' })
   } finally {

@@ -6,6 +6,7 @@ import { decodeWebText } from '../core/encodings.ts'
 import { isWindows } from '../core/machine.ts'
 import { expandUserHomePath, isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
+import { drawGuide, findComputedNames } from './computedNames.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
 import { isHiddenBelow } from './localPaths.ts'
 import { CSS_URL } from './previewRewrite.ts'
@@ -35,6 +36,8 @@ interface Work extends Site {
   /** What was read, as addresses. Until the end only their marks stand in the text: no pattern runs over megabytes of data. */
   data: string[]
   mark: string
+  /** The lists that a program asks for. */
+  lists: string[]
 }
 
 // ── References ─────────────────────────────────────────────────────────────
@@ -101,6 +104,7 @@ async function place(
   let bytes = file && !isOwnFile && PART_OF_TEXT.test(type) ? await readFile(file, work) : undefined
   if (bytes && type === 'application/json') {
     const text = decodeWebText(bytes)
+    work.lists.push(text)
     const withMedia = await placeMedia(text, folder, work)
     if (withMedia !== text) bytes = Buffer.from(writeData(withMedia, work))
   }
@@ -367,6 +371,7 @@ const beginWork = (site: Site): Work => ({
   left: HTML_INLINE_MAX_TOTAL_BYTES,
   data: [],
   mark: `data:${randomBytes(8).toString('hex')}-`,
+  lists: [],
 })
 
 async function inlineResources(html: string, folder: string, site: Site): Promise<string> {
@@ -390,7 +395,15 @@ async function inlineResources(html: string, folder: string, site: Site): Promis
       ? await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, work, true))
       : await inlineMarkup(piece.text, folder, work)
   }
-  return writeData(pieces.map(({ text }) => text).join(''), work)
+  const page = pieces.map(({ text }) => text).join('')
+  const files: Record<string, string> = {}
+  for (const name of findComputedNames([page, ...work.lists].join('\n'), folder, site.root)) {
+    const address = await place(folder, name, work, { isOwnFile: true })
+    if (address) files[name] = address
+  }
+  const first = page.search(/<script\b/i)
+  const guided = Object.keys(files).length > 0 ? page.slice(0, first) + drawGuide(files) + page.slice(first) : page
+  return writeData(guided, work)
 }
 
 /**

@@ -156,6 +156,21 @@ it('a shop shows its goods, however its program and its data name their pictures
   expect(beside[module!]).toBe(`export default ['${picture}']`)
 })
 
+it('a quiz shows the pictures whose names its program puts together, and no others of their folder', async () => {
+  const pictures = ['img/簋.jpg', 'img/罍.jpg', 'img/1.png', 'img/card_12.png', 'img/客户身份证.jpg', 'img/notes.txt']
+  write({ ...Object.fromEntries(pictures.map((name) => [`site/${name}`, name])), 'site/list.json': '[{"name":"罍"}]' })
+  const page = (program: string) => share(`<p>鼎</p><script>fetch('list.json'); ${program}</script>`)
+  const readNames = () => Object.values(beside).toSorted()
+  await page('const one = [\'簋\']; box.innerHTML = `<img src="img/${v.name}.jpg">`; x.src = `img/card_${i}.png`')
+  expect(readNames()).toEqual(['img/card_12.png', 'img/簋.jpg', 'img/罍.jpg'])
+  ;[uploaded, beside] = [undefined, {}]
+  const html = await page("const one = ['簋.jpg']; x.src = 'img/' + one[0]; y.src = 'img/' + (i + 1) + '.png'")
+  expect(readNames()).toEqual(['img/1.png', 'img/簋.jpg'])
+  const address = Object.keys(beside).find((name) => beside[name] === 'img/簋.jpg')
+  expect(html).toContain(`"img/簋.jpg":"${address}"`)
+  expect(html.indexOf('"img/簋.jpg"')).toBeLessThan(html.indexOf('fetch('))
+})
+
 it('a dashboard leads to its other pages, however its program says so', async () => {
   write({ 'site/明细.html': '明细' })
   const html = await share(
