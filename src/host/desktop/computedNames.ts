@@ -11,33 +11,45 @@ const COMPUTED = [
   /["'`]([^"'`\n<>$(]{1,200}\/)["'`]\s{0,9}\+()(?=[^"'`;\n]{1,100}[;,)\n])/g,
 ]
 const MOST_FOLDERS = 20
-const MOST_FILES = 2000
+const MOST_FILES = 500
+
+const isMedium = (file: string): boolean => /^(?:image|audio|video)\//.test(resolvePreviewServerContentType(file))
+
+function readMedia(folder: string, root: string): readonly string[] {
+  try {
+    return isRealPathInside(root, folder) ? fs.readdirSync(folder).filter(isMedium).slice(0, MOST_FILES) : []
+  } catch {
+    return []
+  }
+}
 
 /**
  * Those files alone whose missing part is a number, or stands in the page or its data as a word of its own: others in the
  * folder are none of its readers' business.
  */
 export function findComputedNames(page: string, folder: string, root: string): string[] {
-  const names = new Set<string>()
-  const listed = new Map<string, readonly string[]>()
-  function list(place: string): readonly string[] {
-    if (!listed.has(place) && listed.size < MOST_FOLDERS)
-      try {
-        const inside = path.resolve(folder, place)
-        listed.set(place, isRealPathInside(root, inside) ? fs.readdirSync(inside).slice(0, MOST_FILES) : [])
-      } catch {
-        listed.set(place, [])
-      }
-    return listed.get(place) ?? []
+  const patterns = new Map(
+    COMPUTED.flatMap((pattern) => [...page.matchAll(pattern)])
+      .map(([, before = '', behind = '']) => [before, behind.replace(/[?#].*$/, '')] as const)
+      // Of the many texts that a program puts together, few are names.
+      .filter(([before, behind]) => before.includes('/') || isMedium(behind))
+      .map((pattern) => [pattern.join('\n'), pattern]),
+  )
+  const folders = new Map<string, readonly string[]>()
+  function listMedia(place: string): readonly string[] {
+    if (!folders.has(place))
+      folders.set(place, folders.size < MOST_FOLDERS ? readMedia(path.resolve(folder, place), root) : [])
+    return folders.get(place)!
   }
   const isWord = (part: string) => ['"', "'", '`'].some((quote) => page.includes(quote + part + quote))
-  for (const [, before = '', behind = ''] of COMPUTED.flatMap((pattern) => [...page.matchAll(pattern)])) {
+  const names = new Set<string>()
+  for (const [before, behind] of patterns.values()) {
     const at = before.lastIndexOf('/') + 1
-    const [place, begin, end] = [before.slice(0, at), before.slice(at), behind.replace(/[?#].*$/, '')]
-    for (const file of list(place)) {
-      const part = file.slice(begin.length, file.length - end.length)
-      const isNamed = part && file === begin + part + end && (/^\d{1,4}$/.test(part) || isWord(part))
-      if (isNamed && /^(?:image|audio|video)\//.test(resolvePreviewServerContentType(file))) names.add(place + file)
+    const [place, begin] = [before.slice(0, at), before.slice(at)]
+    for (const file of listMedia(place)) {
+      const part = file.slice(begin.length, file.length - behind.length)
+      const isNamed = part && file === begin + part + behind && !names.has(place + file)
+      if (isNamed && (/^\d{1,4}$/.test(part) || isWord(part))) names.add(place + file)
     }
   }
   return [...names]
