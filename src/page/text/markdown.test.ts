@@ -204,8 +204,12 @@ it.each([
     '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
   ],
   [
-    'in**spect**ion：查看，many factor**s**，x**n**2',
-    '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，x**n**2</p>',
+    'in**spect**ion：查看，many factor**s**，du f**ä**hrst，x**n**2，a**b**c',
+    '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，du f<strong>ä</strong>hrst，x**n**2，a**b**c</p>',
+  ],
+  [
+    'Ich habe ein~~e~~**en** Bruder und wohne in ein~~en~~**er** Wohnung. ok~~bye~~',
+    '<p>Ich habe ein<s>e</s><strong>en</strong> Bruder und wohne in ein<s>en</s><strong>er</strong> Wohnung. ok~~bye~~</p>',
   ],
   [
     '**USD ($)** / **HKD (HK$)**，*$3.20*',

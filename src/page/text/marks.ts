@@ -15,9 +15,11 @@ const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.sl
 /** "MOQ**1,000**pcs" and "USD~~3.20~~3.12" are written without blanks. */
 const isAmount = (before: string, words: string): boolean => /\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)
 const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isAmount(before, words)
-/** "in**spect**ion" and "friend**s**", but not "x**n**2" */
-const isSyllable = (before: string, words: string): boolean =>
-  /^[a-z]+$/i.test(words) && /[a-z]{3}$/i.test(before + words)
+/** "in**spect**ion", "friend**s**", "g**i**bst" and "ein~~e~~**en** Bruder", but not "x**n**2" */
+const isSyllable = (before: string, words: string, after: string): boolean =>
+  /^\p{Script=Latin}+$/u.test(words) &&
+  (/\p{Script=Latin}{3}$/u.test(before + words) ||
+    (/\p{Script=Latin}{2}$/u.test(before + words) && /^\p{Script=Latin}{2}/u.test(after)))
 /** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
 const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
@@ -79,10 +81,12 @@ const IS_PATH = /\w\/$/
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   const isHalf = BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))
   if (!words || (isHalf && !isOwnSign(before, words))) return false
-  if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
-  if (mark.startsWith('**') && isSyllable(before, words)) return true
+  const isPart = isSyllable(before, words, after)
+  // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
+  const isCorrected = isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)
+  if (mark === '~~') return (isCorrected || !isWithinWord(before, words)) && !isSung(before, words, after)
   if (mark.startsWith('**'))
-    return !isWithinWord(before, words) && !endsInPower(words, after) && !isFolder(words, after)
+    return isPart || (!isWithinWord(before, words) && !endsInPower(words, after) && !isFolder(words, after))
   if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false
