@@ -32,7 +32,7 @@ export function findComputedNames(page: string, folder: string, root: string): s
     COMPUTED.flatMap((pattern) => [...page.matchAll(pattern)])
       .map(([, before = '', behind = '']) => [before, behind.replace(/[?#].*$/, '')] as const)
       // Of the many texts that a program puts together, few are names.
-      .filter(([before, behind]) => before.includes('/') || isMedium(behind))
+      .filter(([before, behind]) => before.includes('/') || isMedium(`a${behind}`))
       .map((pattern) => [pattern.join('\n'), pattern]),
   )
   const folders = new Map<string, readonly string[]>()

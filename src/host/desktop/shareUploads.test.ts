@@ -157,7 +157,15 @@ it('a shop shows its goods, however its program and its data name their pictures
 })
 
 it('a quiz shows the pictures whose names its program puts together, and no others of their folder', async () => {
-  const pictures = ['img/簋.jpg', 'img/罍.jpg', 'img/1.png', 'img/card_12.png', 'img/客户身份证.jpg', 'img/notes.txt']
+  const pictures = [
+    'img/簋.jpg',
+    'img/罍.jpg',
+    'img/1.png',
+    'img/card_12.png',
+    'img/客户身份证.jpg',
+    'img/notes.txt',
+    '鼎.svg',
+  ]
   write({ ...Object.fromEntries(pictures.map((name) => [`site/${name}`, name])), 'site/list.json': '[{"name":"罍"}]' })
   const page = (program: string) => share(`<p>鼎</p><script>fetch('list.json'); ${program}</script>`)
   const readNames = () => Object.values(beside).toSorted()
