@@ -191,18 +191,15 @@ async function uploadPictures(content: string, place: string, wanted: Wanted, hi
 }
 
 /** What the chat shows of a picture: the gateway copied it when it was sent, and the file may have been drawn anew since. */
-async function readCopy({ url, alt }: RemoteImage): Promise<File> {
+async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile> {
+  const name = readMediumKind(alt) ? alt : '图片.png'
   const answer = await fetch(url)
   if (!answer.ok) throw new Error(`${answer.status}`)
-  return new File([await answer.blob()], readMediumKind(alt) ? alt : '图片.png')
-}
-
-async function uploadCopy(copy: File): Promise<SharedFile> {
-  const uploaded = await uploadFileToOss(copy, { scene: SHARE_SCENE })
+  const uploaded = await uploadFileToOss(new File([await answer.blob()], name), { scene: SHARE_SCENE })
   return {
     referencePath: '',
     path: '',
-    name: copy.name,
+    name,
     url: rewriteShareOssUrl(uploaded.url),
     meta: '',
     previewId: '',
@@ -221,16 +218,6 @@ function readReferences(message: ChatRow, workspacePath: string) {
   }
 }
 
-/** Pictures as the chat shows them. Without the gateway there are still the files. */
-async function chooseCopies<Read extends ReturnType<typeof readReferences>>(read: Read) {
-  const files = read.along.filter((path) => readMediumKind(path) !== 'image')
-  const copies = await Promise.all(read.shown.map((copy) => readCopy(copy).catch(warn(copy.url))))
-  const hasFiles = files.length < read.along.length
-  return copies.length === 0 || (hasFiles && copies.includes(undefined))
-    ? { ...read, copies: [] }
-    : { ...read, along: files, copies }
-}
-
 interface PreparedMessages {
   messages: readonly SharedMessage[]
   missing: readonly string[]
@@ -243,7 +230,7 @@ async function prepareConversationShareMessages(
   goesOn: GoesOn,
 ): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
-  const references = await mapBetweenFrames(
+  const read = await mapBetweenFrames(
     messages,
     (message) => ({
       message: { ...message, text: hideHome(message.text) },
@@ -251,8 +238,7 @@ async function prepareConversationShareMessages(
     }),
     () => goesOn(0),
   )
-  if (!references) return undefined
-  const read = await Promise.all(references.map(chooseCopies))
+  if (!read) return undefined
   // Two colleagues can have files of one name: each reply goes with those of whom it tells.
   const uploadsOf = new Map<string | undefined, Uploads>()
   for (const [reporterId, replies] of Map.groupBy(read, ({ message }) => message.reporterId)) {
@@ -266,13 +252,24 @@ async function prepareConversationShareMessages(
   }
   const findFiles = ({ reporterId }: ChatRow, references: readonly string[]) =>
     references.flatMap((reference) => uploadsOf.get(reporterId)?.find(reference) ?? [])
+  const isPicture = (path: string) => readMediumKind(path) === 'image'
   const copies = await Promise.all(
-    read.map((each) => Promise.all(each.copies.map((copy) => copy && uploadCopy(copy).catch(warn(copy.name))))),
+    read.map(({ message, along, shown }) => {
+      // What the user kept back is no more public as a copy.
+      const mayGo = along.filter(isPicture).every((path) => findFiles(message, [path]).length > 0)
+      return Promise.all((mayGo ? shown : []).map((copy) => uploadCopy(copy).catch(warn(copy.url))))
+    }),
   )
-  const missing = [
-    ...[...uploadsOf.values()].flatMap((uploads) => uploads.missing),
-    ...copies.flat().flatMap((copy) => (copy ? [] : ['图片'])),
-  ]
+  const missing = [...uploadsOf.values()].flatMap((uploads) => uploads.missing)
+  const sharedAlong = read.map(({ message, along }, index) => {
+    const pictures = copies[index]!
+    // Without the gateway there are still the files.
+    if (pictures.length === 0 || (pictures.includes(undefined) && along.some(isPicture)))
+      return findFiles(message, along)
+    missing.push(...pictures.flatMap((picture) => (picture ? [] : ['图片'])))
+    const files = along.filter((path) => !isPicture(path))
+    return [...findFiles(message, files), ...pictures.filter((picture) => picture !== undefined)]
+  })
   const documents = new Set(
     read
       .flatMap(({ message, named, along }) => findFiles(message, [...named, ...along]))
@@ -285,10 +282,10 @@ async function prepareConversationShareMessages(
     missing.push(...shown.missing)
   }
   return {
-    messages: read.map(({ message, named, along }, index) => ({
+    messages: read.map(({ message, named }, index) => ({
       ...message,
       shareLocalFiles: findFiles(message, named),
-      sharedAlong: [...findFiles(message, along), ...copies[index]!.filter((copy) => copy !== undefined)],
+      sharedAlong: sharedAlong[index]!,
     })),
     missing,
   }

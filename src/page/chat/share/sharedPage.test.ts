@@ -361,6 +361,15 @@ describe('publishing', () => {
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(paths)
     expect(uploaded).toHaveLength(pages)
   })
+
+  it('keeps a picture from elsewhere back, also the copy of it that the chat shows', async () => {
+    vi.stubGlobal('fetch', async () => new Response('copy'))
+    ask.mockResolvedValue(false)
+    const copy = { url: 'http://127.0.0.1:1/api/chat/media/outgoing/8.png', alt: '证件.png' }
+    await share(reply('看\nMEDIA:/etc/证件.png', { externalImages: [copy] }))
+    expect(await uploaded.at(-1)!.text()).not.toMatch(/<img src="[^"]*证件/)
+    expect(uploaded).toHaveLength(1)
+  })
 })
 
 it('nothing more goes online once the one who shares has signed out', async () => {
