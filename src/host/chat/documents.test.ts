@@ -225,12 +225,15 @@ it("gives a table's rows as lines, equations as one types them, lines as they en
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
   const fraction = `<m:f><m:num>${sign('a+b')}</m:num><m:den>${sign('c')}</m:den></m:f>`
   const root = `<m:rad><m:deg/><m:e><m:sSup><m:e>${sign('x')}</m:e><m:sup>${sign('(n)&lt;(2)')}</m:sup></m:sSup></m:e></m:rad>`
+  const estimate = `<m:acc><m:e>${sign('y')}</m:e></m:acc>`
+  const mean = `<m:bar><m:barPr><m:pos m:val="top"/></m:barPr><m:e>${sign('x')}</m:e></m:bar>`
   const word = await makeWord(
     [
       `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
       `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
       `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/></w:r></w:p>`,
       `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
+      `<w:p><m:oMath><m:rad><m:deg>${sign('3')}</m:deg><m:e><m:sSub><m:e>${estimate}</m:e><m:sub>${sign('i')}</m:sub></m:sSub>${sign('−')}${mean}</m:e></m:rad></m:oMath></w:p>`,
     ],
     {
       footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>',
@@ -238,7 +241,7 @@ it("gives a table's rows as lines, equations as one types them, lines as they en
     },
   )
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）（M&M 批注：哪一年？）\n\n√(x^((n)<(2)))',
+    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）（M&M 批注：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302_i−x\u0304)',
   )
 })
 

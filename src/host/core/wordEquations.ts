@@ -1,11 +1,15 @@
 /** An equation as one would type it: (a+b)/c, x^2, √(y). */
+import { raiseSigns } from '#shared/raisedSigns.ts'
 import { findElement, isElement, listElements, readTexts, type XmlElement } from './wordXml.ts'
 
 const MOST_DEPTH = 60
 
 /** Brackets where several signs belong together. Characters that had to be written as entities count as one. */
-const group = (text: string) => (/^(?:[\p{L}\p{N}.]*|&[^;]+;|\([^()]*\)|.)$/su.test(text) ? text : `(${text})`)
+const group = (text: string) => (/^(?:[\p{L}\p{M}\p{N}.]*|&[^;]+;|\([^()]*\)|.)$/su.test(text) ? text : `(${text})`)
 const raise = (text: string, sign: string) => (text ? sign + group(text) : '')
+/** Without its hat or bar, an estimate is the value itself: ŷ, x̄. */
+const crown = (text: string, sign = '\u0302') =>
+  text.replace(/&[^;]+;|(?<!_)\p{L}/gu, (letter) => (letter.startsWith('&') ? letter : letter + sign))
 
 type Write = (name: string) => string
 const SHAPES: Readonly<
@@ -16,7 +20,10 @@ const SHAPES: Readonly<
   'm:sSub': (write) => group(write('m:e')) + raise(write('m:sub'), '_'),
   'm:sSubSup': (write) => group(write('m:e')) + raise(write('m:sub'), '_') + raise(write('m:sup'), '^'),
   'm:sPre': (write) => raise(write('m:sub'), '_') + raise(write('m:sup'), '^') + write('m:e'),
-  'm:rad': (write) => `${write('m:deg')}√(${write('m:e')})`,
+  'm:acc': (write, element) => crown(write('m:e'), findElement(element, 'm:accPr', 'm:chr')?.attribs['m:val']),
+  'm:bar': (write, element) =>
+    crown(write('m:e'), findElement(element, 'm:barPr', 'm:pos')?.attribs['m:val'] === 'top' ? '\u0304' : '\u0332'),
+  'm:rad': (write) => `${raiseSigns(write('m:deg'))}√(${write('m:e')})`,
   'm:nary': (write, element) =>
     `${findElement(element, 'm:naryPr', 'm:chr')?.attribs['m:val'] ?? '∫'}${raise(write('m:sub'), '_')}${raise(write('m:sup'), '^')} ${write('m:e')}`,
   'm:d': (_write, element, writeAll) => {

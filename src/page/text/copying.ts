@@ -55,17 +55,29 @@ function addValue(cell: Element, words: string): void {
   setFormat(cell, { calc: `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}` })
 }
 
+/** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
+function listBracketed(table: HTMLTableElement): Element[] {
+  const cells = [...table.querySelectorAll<HTMLTableCellElement>('td, th')]
+  const isStarred = cells.some(({ textContent }) => /\.\d+\*{1,3}\s*$/.test(textContent))
+  const heads = table.querySelector('tr')?.children
+  return cells.filter(
+    ({ cellIndex }) => isStarred || /\bS[ED]\b|标准[误差]|占比/.test(heads?.[cellIndex]?.textContent ?? ''),
+  )
+}
+
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
 export function prepareTables(content: ParentNode): void {
   for (const table of content.querySelectorAll('table')) {
     table.setAttribute('border', '1')
     table.setAttribute('style', 'border-collapse: collapse')
   }
+  const bracketed = new Set([...content.querySelectorAll('table')].flatMap(listBracketed))
   // Columns can be called by a batch number, or by a month.
   for (const cell of content.querySelectorAll('td, th')) {
     const words = cell.textContent.trim()
     const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
-    if (AMOUNT.test(typeSigns(words)) && !isNumbering) {
+    const isInBrackets = isNumbering || (/^[(（]/.test(words) && bracketed.has(cell))
+    if (AMOUNT.test(typeSigns(words)) && !isInBrackets) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       addValue(cell, typeSigns(words))
     }

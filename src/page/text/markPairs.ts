@@ -28,6 +28,8 @@ const TAGS = new Map([
 ])
 /** "__init__", "__USER_NAME__" */
 const NAME = /__\w*[^\W_]__/y
+/** "**0.34***" is a figure in bold letters, and its star. */
+const STARRED = /(?<=(?<!\d)\*\*[-−]?\d*\.\d+\*\*)\*{1,3}(?!\*)/y
 /** "42*31", "(a)*b", "3 * 4" */
 const IS_FACTOR = /^[\w)]|\s$/
 /** Further back nobody would find the beginning. */
@@ -128,13 +130,17 @@ export function useMarks({ core, inline }: MarkdownIt): void {
     const isUnfinished = (env as Environment).isHalf && end === src.length
     NAME.lastIndex = start
     if (NAME.test(src)) end = NAME.lastIndex
+    STARRED.lastIndex = start + 2
+    const [stars = ''] = STARRED.exec(src) ?? []
+    end -= stars.length
     const signs = src.slice(start, end)
     // "138****5678" and "姓名____" have gaps.
     if (TAGS.has(signs) && !isUnfinished) {
       const run: Run = { sign, start, end, left: end - start, tags: [] }
       Object.assign(state.push('text', '', 0), { content: signs, meta: run })
     } else if (!isUnfinished) state.pending += signs
-    state.pos = end
+    state.pending += stars
+    state.pos = end + stars.length
     return true
   })
   inline.ruler2.disable(['strikethrough', 'emphasis'])

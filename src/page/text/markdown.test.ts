@@ -140,6 +140,8 @@ it.each([
   '* 朝南指主卧及客厅；** 西晒，已装外遮阳',
   '风险股：***ST海投**、***ST中利**',
   '系数为0.35***和0.21**与0.30***',
+  '自我效能β=0.34**与时间管理β=0.21**均显著',
+  '效应.34**(p=.004)和.21**(p=.008)',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)

@@ -43,6 +43,9 @@ const isCode = (before: string, words: string, after: string): boolean =>
   (after.startsWith('/') && words.includes('/*')) ||
   words.lastIndexOf('(') > words.lastIndexOf(')')
 
+/** "β=0.34**与时间管理β=0.21**均显著", ".34**(p=.004)和.21**(p=.008)": stars behind figures tell how sure they are. */
+const areFound = (before: string, words: string): boolean => [before, words].every((text) => /\.\d+$/.test(text))
+
 /** What a value is called has its index right behind: "*K*m". Behind "2 " or "a " it is a factor. */
 const isSymbol = (before: string, words: string): boolean =>
   /^[A-Za-z]$/.test(words) && !/(?:[\d)\]]|\b[A-Za-z]) +$/.test(before)
@@ -86,7 +89,12 @@ export function isMarked(mark: string, before: string, words: string, after: str
   const isCorrected = isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)
   if (mark === '~~') return (isCorrected || !isWithinWord(before, words)) && !isSung(before, words, after)
   if (mark.startsWith('**'))
-    return isPart || (!isWithinWord(before, words) && !endsInPower(words, after) && !isFolder(words, after))
+    return (
+      isPart ||
+      ![isWithinWord(before, words), endsInPower(words, after), isFolder(words, after), areFound(before, words)].some(
+        Boolean,
+      )
+    )
   if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false

@@ -80,6 +80,25 @@ it.each([
   expect(cell!.getAttribute('style')).toBe(excel ? `mso-number-format:'${excel}'` : null)
 })
 
+it('takes a standard error for no loss', () => {
+  const template = document.createElement('template')
+  template.innerHTML = buildFormattedCopy(
+    '|变量|B|误差|\n|---|---|---|\n|效能|**-0.12***|(0.05)|\n\n|组|M|SD|\n|---|---|---|\n|男|(3.42)|(0.87)|',
+  )
+  const cells = [...template.content.querySelectorAll('td')].map((cell) => [
+    cell.textContent,
+    cell.getAttribute('sdval'),
+  ])
+  expect(cells).toEqual([
+    ['效能', null],
+    ['-0.12*', null],
+    ['(0.05)', null],
+    ['男', null],
+    ['(3.42)', '-3.42'],
+    ['(0.87)', null],
+  ])
+})
+
 it('keeps the steps of a test case in one cell of Excel', () => {
   const step = '1. 断网<br style="mso-data-placement:same-cell">\n2. 重连'
   expect(buildFormattedCopy('|编号|步骤|\n|---|---|\n|TC_103|1. 断网<br>2. 重连|')).toContain(step)

@@ -186,10 +186,15 @@ const PICTURE = new RegExp(
 export const readPictureTargets = (text: string): string[] =>
   [...text.matchAll(PICTURE)].map(([, target = '']) => normalizeLocalFileLinkHref(target)).filter(Boolean)
 
-/** A picture that a text shows may lie anywhere in the workspace: it is only drawn, nobody acts on its path. */
+/**
+ * A picture that a text shows may lie anywhere in the workspace: it is only drawn, nobody acts on its path. As an address it is no
+ * sentence, whatever blanks its name holds.
+ */
 export const isShownPicture = (path: string, workspacePath: string): boolean =>
   isSupportedLocalPathReference(path, workspacePath) ||
-  (isLocalAbsolutePath(workspacePath) && readMediumKind(path) === 'image' && isWorkspaceMediaPath(path))
+  (isLocalAbsolutePath(workspacePath) &&
+    readMediumKind(path) === 'image' &&
+    isWorkspaceMediaPath(path.replaceAll(' ', '_')))
 
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 

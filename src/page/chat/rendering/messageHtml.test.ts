@@ -84,6 +84,8 @@ it('shows pictures of this machine where the host serves them', () => {
     `http://127.0.0.1:1/s/K%20%E7%BA%BF%233.png?${new URLSearchParams({ path: 'createContent/K 线#3.png', workspace: '/home/me/agent' })}`,
     'createContent/K 线#3.png',
   ])
+  const beside = draw('![海报](秋拍海报 Lot0123.svg)', { ...OPTIONS, mediaAddress: 'http://127.0.0.1:1/s/' })
+  expect(beside.querySelector('img')!.dataset.path).toBe('秋拍海报 Lot0123.svg')
 })
 
 it('frames tables, also where files have no actions', () => {
