@@ -243,6 +243,27 @@ it.each<[string, boolean, string, string]>([
   expect(isKept(isMac ? 'Meta+p' : 'Control+p')).toBe(false)
 })
 
+it('prints a page that is open beside the conversation, wherever the keys are pressed', () => {
+  const page = {
+    location: { origin: 'http://pages' },
+    top: {},
+    self: {},
+    document: { querySelector: () => null },
+    addEventListener: vi.fn(),
+    print: vi.fn(),
+  }
+  runInNewContext(callInPage('window', { keys: [], origin: 'http://client' }), page)
+  const fire = (kind: string, event: object) => {
+    for (const [type, listener] of page.addEventListener.mock.calls) if (type === kind) listener(event)
+    return page.print.mock.calls.length
+  }
+  const preventDefault = vi.fn()
+  expect(fire('keydown', { isTrusted: true, key: 'p', ctrlKey: true, composedPath: () => [], preventDefault })).toBe(1)
+  expect(preventDefault).toHaveBeenCalled()
+  expect(fire('message', { data: 'quelvar-print', origin: 'http://elsewhere' })).toBe(1)
+  expect(fire('message', { data: 'quelvar-print', origin: 'http://client' })).toBe(2)
+})
+
 it('leaves the menu of the system to pictures, by which people copy and save them, but not to the drawings of a button', () => {
   const page = {
     location: {},

@@ -43,6 +43,7 @@ export function watchWindow(settings) {
   const isWrittenIn = (element) => element?.isContentEditable || element?.matches?.('textarea, input')
   // Only a document that is not the client's has a way back; the client's own must not be left by it.
   const isForeign = isMain && location.origin !== settings.origin
+  const isShown = !isMain && location.origin !== settings.origin
   globalThis.addEventListener('keydown', (event) => {
     if (!event.isTrusted || !event.key || event.defaultPrevented) return
     const key = event.key.toLowerCase()
@@ -57,6 +58,7 @@ export function watchWindow(settings) {
     if (command && key === 'w') return
     // A document that is open beside the conversation can be printed: then the page leaves everything round it out.
     if (command && key === 'p' && document.querySelector('.printed-document')) return
+    if (command && key === 'p' && isShown) globalThis.print()
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
       event.preventDefault()
       return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
@@ -65,6 +67,11 @@ export function watchWindow(settings) {
     const isTool = event.shiftKey && (key === 'c' || key === 'delete')
     if (browserKeys.test(key) || isHistory || (command && !event.altKey && (isTool || browserLetters.test(key))))
       event.preventDefault()
+  })
+
+  // Of a document in a frame, browsers print what is in sight, unless it prints itself. The client asks for that where keys are pressed outside.
+  globalThis.addEventListener('message', ({ data, origin }) => {
+    if (isShown && origin === settings.origin && data === 'quelvar-print') globalThis.print()
   })
 
   function travel(steps) {
@@ -97,7 +104,6 @@ export function watchWindow(settings) {
   // ── New windows ──
   // The client has one window, so a link never gets as far as opening another.
   // A document that it shows may lead on to others of its own; what lies elsewhere would not show in its frame.
-  const isShown = !isMain && location.origin !== settings.origin
   const open = (address) => {
     if (isShown && URL.parse(address)?.origin === location.origin) location.assign(address)
     else tell('open', { address })
