@@ -155,6 +155,20 @@ export function useLines(parser: MarkdownIt): void {
     (state, start, end, silent) =>
       !silent && NO_ITEM.test(readLine(state, start)) && readParagraph!(state, start, end, false),
   )
+  // From point 10 on, its own points stand where those of "9. " do, and belong to it all the same.
+  const tokenize = block.tokenize.bind(block)
+  block.tokenize = (state, start, end) => {
+    const { bMarks, tShift, blkIndent } = state
+    const mark = state.src.slice(bMarks[start], bMarks[start]! + tShift[start]!)
+    const place = state.parentType === 'list' ? (/(?<!\S)\d{2,9}[.)] +$/.exec(mark)?.index ?? -1) : -1
+    const wider = place >= 0 ? Math.max(0, blkIndent - place - '9. '.length) : 0
+    state.blkIndent -= wider
+    // The first line begins behind its mark.
+    bMarks[start]! += wider
+    tShift[start]! -= wider
+    tokenize(state, start, end)
+    bMarks[start]! -= wider
+  }
   // Agents mark code with fences. What they indent too far below a sentence is still a list, also right below it.
   const isIndentedItem = (state: StateBlock, line: number) =>
     state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))

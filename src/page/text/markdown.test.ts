@@ -164,6 +164,19 @@ it.each([
   expect(page.querySelector('hr, li, em, pre')).toBeNull()
 })
 
+it('the points of point 10 are as much its own as those of point 9', () => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(
+    '9. 布洛芬\n   1. 成人\n10. 阿莫西林\n   1. 成人\n   ```\n   0.5g\n     tid\n   ```\n100. 维C\n   - 儿童',
+  )
+  const items = [...page.querySelectorAll(':scope > [role="list"] > [role="listitem"]')]
+  expect(items.map((item) => item.textContent.replace(/\n+/g, '|').trim())).toEqual([
+    '9. 布洛芬|1. 成人|',
+    '10. 阿莫西林|1. 成人|0.5g|  tid|',
+    '100. 维C|儿童|',
+  ])
+})
+
 it.each([
   '1. April 2025: erste Rate\n1. Mai 2025: zweite Rate',
   '2026. 11월 납품\n2026. 12월 결제',

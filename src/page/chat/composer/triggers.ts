@@ -34,7 +34,7 @@ export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) 
 
 /**
  * Whether Enter takes a skill at once. "60km/h", "日报/简报": inside words a slash is most often only a slash, and so it is
- * with what a command is given: "ls /", "shutdown /s".
+ * with what a command is given, "ls /", "shutdown /s", and with a dose: "布洛芬 0.2g /日".
  */
 export function asksForSkill(draft: string, { start, query }: TriggerRange): boolean {
   const line = draft.slice(draft.lastIndexOf('\n', start - 1) + 1, start)
@@ -42,5 +42,6 @@ export function asksForSkill(draft: string, { start, query }: TriggerRange): boo
   if (!/\s$/.test(line)) return line === '' || isBehindPill(start)
   const words = line.trimEnd()
   const isArgument = /[!-~]$/.test(words) && /^[!-~]{0,2}$/.test(query)
-  return !isArgument || isBehindPill(start - line.length + words.length)
+  const isUnit = /\d\S{0,3}$/.test(words) && /^(?:\p{Script=Han}|[a-z]{1,4})$/u.test(query)
+  return !(isArgument || isUnit) || isBehindPill(start - line.length + words.length)
 }
