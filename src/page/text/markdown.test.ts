@@ -157,6 +157,9 @@ it.each([
   '  落在瓦上\n夜色',
   '    ——落在瓦上\n        落在窗上',
   '好的^_^ 明天见^_^ (*^_^*) >_< >_<',
+  String.raw`随便 ¯\_(ツ)_/¯ 吧`,
+  '“去你**的！”他骂道，“滚你**的！”',
+  '“回来~~”她喊道。“等等我~~”',
 ])('a story and its poem keep the shape %j', (story) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(story).replaceAll('<br>\n', '\n')

@@ -1,5 +1,8 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
+/** "“去你**的！”他骂道，“滚你**的！”" and "“回来~~”她喊道。“等等我~~”": what begins in one speech doesn't end in the next. */
+const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$/s
+
 /** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
 const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
@@ -83,7 +86,7 @@ const IS_PATH = /\w\/$/
  */
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   const isHalf = BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))
-  if (!words || (isHalf && !isOwnSign(before, words))) return false
+  if (!words || (isHalf && !isOwnSign(before, words)) || IS_BETWEEN_SPEECHES.test(words)) return false
   const isPart = isSyllable(before, words, after)
   // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
   const isCorrected = isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)
