@@ -2,7 +2,7 @@
 import { buffer } from 'node:stream/consumers'
 import yazl from 'yazl'
 
-export async function buildDocx(body: string, numbering = ''): Promise<Buffer> {
+export async function buildDocx(body: string, numbering = '', header = ''): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const types = 'http://schemas.openxmlformats.org'
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
@@ -16,12 +16,13 @@ export async function buildDocx(body: string, numbering = ''): Promise<Buffer> {
   )
   add(
     'word/_rels/document.xml.rels',
-    `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/></Relationships>`,
+    `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/><Relationship Id="r3" Type="${types}/officeDocument/2006/relationships/header" Target="header1.xml"/></Relationships>`,
   )
   add(
     'word/document.xml',
-    `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}</w:body></w:document>`,
+    `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}${header && '<w:sectPr><w:headerReference w:type="default" r:id="r3"/></w:sectPr>'}</w:body></w:document>`,
   )
+  if (header) add('word/header1.xml', `<w:hdr xmlns:w="${types}/wordprocessingml/2006/main">${header}</w:hdr>`)
   if (numbering)
     add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
   zip.end()

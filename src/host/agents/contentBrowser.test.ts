@@ -215,6 +215,23 @@ it('shows Word and Excel documents without anything that could run', async () =>
   )
 })
 
+it('shows what was crossed out as such, with the notes of a sheet and the letterhead of a page', async () => {
+  const word = '<w:p><w:r><w:rPr><w:dstrike/></w:rPr><w:t>8,460</w:t></w:r><w:r><w:t>8,640</w:t></w:r></w:p>'
+  write('weight.docx', await buildDocx(word, '', '<w:p><w:r><w:t>M&amp;M</w:t></w:r></w:p>'))
+  expect((await preview('weight.docx')).content).toBe(
+    '<p class="preview-note">页眉：M&amp;M</p><p><s>8,460</s>8,640</p>',
+  )
+
+  const sheet = XLSX.utils.aoa_to_sheet([['<LOD', 8460]])
+  sheet.B1.c = [{ a: 'Li', t: '"$&"' }]
+  const file = XLSX.write(XLSX.utils.book_new(sheet, '柜'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  const struck = file.toString('latin1').replace('<scheme val="minor"/>', '<strike/>'.padEnd(21))
+  write('weight.xlsx', Buffer.from(struck, 'latin1'))
+  expect((await preview('weight.xlsx')).content).toMatch(
+    /><s>&lt;LOD<\/s><\/td><td data-t="n" title="&quot;\$&amp;&quot;"><s>8460<\/s>/,
+  )
+})
+
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {
   const level = (at: number, format: string, text: string) =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`

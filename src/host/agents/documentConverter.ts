@@ -4,8 +4,9 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
+import { escapeHtml } from '../core/wordXml.ts'
 
 /** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
 
@@ -46,7 +47,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     a: ['href', 'id'],
     img: ['src', 'alt'],
     table: ['id'],
-    td: ['colspan', 'rowspan', 'data-t', 'sdnum'],
+    td: ['colspan', 'rowspan', 'data-t', 'sdnum', 'title'],
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
@@ -68,30 +69,26 @@ const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)>)*(?:0\d+|\d{16,})<)/g
 /** Only deeper points stand in it: in the document it has no sign. */
 const EMPTY_POINT = /<li(?=><ul>)/g
 
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
-
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions } = await writeOutWord(file, 'preview')
+  const { bytes: buffer, hasRevisions, header, footer } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
   const { value } = await mammoth.convertToHtml(
     { buffer },
     // Questions ask about the underlined sentence.
     { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-', styleMap: ['u => u'] },
   )
-  const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
+  const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
   const body = clean(value)
     .trim()
     .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
     .replace(EMPTY_POINT, '<li style="list-style:none"')
-  return note + (body || '<p>文档暂无可预览内容</p>')
+  return [
+    hasRevisions ? writeNote('文档中有修订，这里按全部接受后的样子显示。') : '',
+    header && writeNote(`页眉：${header}`),
+    body || '<p>文档暂无可预览内容</p>',
+    footer && writeNote(`页脚：${footer}`),
+  ].join('')
 }
 
 /** Whoever adds up a column must know that there is more of it. The programs of web shops don't write down how much. */
@@ -104,6 +101,14 @@ function cutFurtherRows(sheet: WorkSheet): string {
   return `<p class="preview-note">其余${whole ? ` ${lastRow(whole) - shown} 行` : '各行'}请使用默认应用查看。</p>`
 }
 
+/** As in the sheet, a note shows when somebody points at its cell. */
+function addNotes(html: string, sheet: WorkSheet): string {
+  const notes = listNotes(sheet)
+  return html.replace(/ id="agent-content-sheet-\d+-(\w+)"/g, (id, address: string) =>
+    notes.has(address) ? ` title="${escapeHtml(notes.get(address)!)}"` : id,
+  )
+}
+
 async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   const XLSX = await loadSheetReader(file)
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
@@ -113,6 +118,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
     cellDates: true,
     dateNF: 'yyyy/m/d',
     sheetStubs: true,
+    bookFiles: true,
     // One more tells that there are more.
     sheetRows: MOST_ROWS + 1,
     sheets: shown,
@@ -121,10 +127,15 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
-    if (sheet) writeOutCells(sheet, XLSX.SSF)
+    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', listStruckCells(workbook, index))
     const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']
-      ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' }))
+      ? clean(
+          addNotes(
+            XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' }),
+            sheet,
+          ),
+        )
       : ''
     return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${note}</section>`
   })

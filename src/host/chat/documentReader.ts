@@ -5,7 +5,7 @@ import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument,
@@ -25,9 +25,9 @@ import type { PdfTextItem } from './pdfGaps.ts'
 async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   if (isProtectedOffice(Buffer.from(bytes))) throw new Error('the document has a password')
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions, revisions } = await writeOutWord(bytes, 'text')
+  const { bytes: buffer, ...written } = await writeOutWord(bytes, 'text')
   const { value } = await mammoth.extractRawText({ buffer })
-  return describeWordDocument(value, { hasRevisions, revisions })
+  return describeWordDocument(value, written)
 }
 
 /** Some hundred megabytes of memory, and some million characters. */
@@ -48,12 +48,16 @@ const MOST_MERGED_TEXT = 40
 /** "15000000" and "1,200.00元" are budgets; "0078000001", "8471.30.00.00", "2026/12/30" and the class "9(4)" name something. */
 const AMOUNT = /^(?:[-+(]|[¥￥$€£]|\s)*(?:0|[1-9]\d{0,8}|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?\s*(?:%|[万亿]?元)?\s*\)?$/
 
+/** "[划去：1,200]1,500" is an amount, too. */
+const STRUCK_MARKS = /\[划去：|\]/g
+
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
   for (const { s, e } of merges) {
     const column = s.c - start.c
     const text = rows[s.r - start.r]?.[column]
-    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || AMOUNT.test(text)) continue
+    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || AMOUNT.test(text.replace(STRUCK_MARKS, '')))
+      continue
     for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) row[column] = text
   }
@@ -82,6 +86,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       sheetStubs: true,
       // Only with these, it is told which rows are hidden.
       cellStyles: true,
+      bookFiles: true,
       sheetRows,
       ...(sheets && { sheets }),
     })
@@ -110,7 +115,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
-    writeOutCells(sheet, XLSX.SSF)
+    writeOutCells(sheet, XLSX.SSF, 'text', listStruckCells(workbook, position))
     const {
       s: { r, c },
       e,
@@ -125,6 +130,12 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     })
     markHiddenColumns(rows, sheet, used.s)
     repeatMergedTexts(rows, sheet['!merges'] ?? [], used.s)
+    // Behind what was merged: a note belongs to one cell.
+    for (const [address, note] of listNotes(sheet)) {
+      const cell = XLSX.utils.decode_cell(address)
+      const row = rows[cell.r - r]
+      if (row && cell.c - c in row) row[cell.c - c] = `${String(row[cell.c - c])}（批注：${note}）`
+    }
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
     const wholeSize =

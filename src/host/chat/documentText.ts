@@ -116,11 +116,17 @@ const keepEmptyParagraphs = (text: string): string =>
 
 export function describeWordDocument(
   rawText: string,
-  { hasRevisions = false, revisions = [] }: Partial<Omit<WrittenWord, 'bytes'>> = {},
+  { hasRevisions = false, revisions = [], header = '', footer = '' }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
   const written = normalizeDocumentText(keepEmptyParagraphs(rawText))
-  // Of a scan people must hear that it holds no words.
-  const text = /^(?:\[图\]|\s)+$/.test(written) ? '' : written
+  // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
+  const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written
+  const [above, below] = [
+    { label: '页眉', text: body && header },
+    { label: '页脚', text: body && footer },
+  ]
+  const write = ({ label, text }: DocumentSection) => (text ? [`${label}：${text}`] : [])
+  const text = [...write(above), body, ...write(below)].join('\n\n')
   const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
   return {
     documentType: 'word',
@@ -128,7 +134,7 @@ export function describeWordDocument(
     summary: text
       ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}`
       : '未从 Word 中提取到可读文字。',
-    sections: [...cutWordText(text), ...cutSection(changes)],
+    sections: [...cutSection(above), ...cutWordText(body), ...cutSection(below), ...cutSection(changes)],
   }
 }
 

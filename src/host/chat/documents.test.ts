@@ -31,8 +31,8 @@ function makeWorkbook(sheets: Record<string, Cells>, bookType: XLSX.BookType = '
 }
 
 const WORD =
-  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"'
-/** Paragraphs are texts, or what stands in a document's body. */
+  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
+/** Paragraphs are texts, or what stands in a document's body. Each part can be named there by its name. */
 async function makeWord(paragraphs: string[], parts: Record<string, string> = {}): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const add = (name: string, text: string) =>
@@ -50,6 +50,11 @@ async function makeWord(paragraphs: string[], parts: Record<string, string> = {}
     .join('')
   add('word/document.xml', `<w:document ${WORD}><w:body>${body}</w:body></w:document>`)
   add('odd/name.xml', '')
+  const relations = Object.keys(parts).map((name) => `<Relationship Id="${name}" Type="" Target="${name}.xml"/>`)
+  add(
+    'word/_rels/document.xml.rels',
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${relations.join('')}</Relationships>`,
+  )
   for (const [name, rules] of Object.entries(parts)) add(`word/${name}.xml`, `<w:${name} ${WORD}>${rules}</w:${name}>`)
   zip.end()
   const file = await buffer(zip.outputStream)
@@ -103,6 +108,45 @@ it('reads the exponents of a physics paper, and what its questions point at', as
   expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
     '太守。[画线：鸡犬相闻]',
   )
+})
+
+it('tells figures that were crossed out from those in their place, also beside revisions', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const [struck, double, off] = ['<w:strike/>', '<w:dstrike w:val="1"/>', '<w:strike w:val="0"/>']
+  const weight = `<w:p>${run('G.W. ', off)}${run('8,', struck)}<w:proofErr/>${run('460', struck)}<w:ins w:author="a">${run('8,640')}</w:ins>${run(' KGS')}</w:p>`
+  const code = `<w:p><w:hyperlink>${run('HS', double)}${run(' ', double)}${run('8517', double)}</w:hyperlink>${run('8504')}${run('40', struck)}</w:p>`
+  const { text, sections } = (await parse('提单.docx', await makeWord([weight, code]))).data!
+  expect(text).toBe('G.W. [划去：8,460]8,640 KGS\n\n[划去：HS 8517]8504[划去：40]')
+  expect(sections.at(-1)).toEqual({ label: '修订', text: 'G.W. [划去：8,460][a新增：8,640] KGS' })
+})
+
+it('reads what pages have above and below their text, once and without page numbers', async () => {
+  const line = (...parts: string[]) =>
+    `<w:p>${parts.map((text) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).join('<w:r><w:tab/></w:r>')}</w:p>`
+  const box = `<w:p><w:r><w:pict><w:txbxContent>${line('SC-00417')}</w:txbxContent></w:pict></w:r></w:p>`
+  const cells = ['发票号', 'INV-2027/0087'].map((text) => `<w:tc>${line(text)}</w:tc>`).join('')
+  const use = (kind: string, type: string, name: string) => `<w:${kind}Reference w:type="${type}" r:id="${name}"/>`
+  const section = `<w:sectPr>${use('header', 'default', 'header1')}${use('header', 'first', 'header2')}${use('header', 'even', 'header3')}${use('footer', 'default', 'footer1')}<w:titlePg/></w:sectPr>`
+  const parts = {
+    header1: `${line('M&amp;M 贸易', '', '第 1 页 共 3 页')}<w:tbl><w:tr>${cells}</w:tr></w:tbl>`,
+    header2: line('M&amp;M 贸易') + box,
+    header3: line('旧抬头'),
+    header4: line('没有人用'),
+    footer1: `${line('账号 0076 5432')}${['- 2 -', 'Page 1 of 3', '1/3', '共3页，第1页'].map((text) => line(text)).join('')}`,
+  }
+  const { text, sections } = (await parse('发票.docx', await makeWord(['合计', section], parts))).data!
+  const header = 'M&M 贸易\n发票号 INV-2027/0087\nSC-00417'
+  expect(text).toBe(`页眉：${header}\n\n合计\n\n页脚：账号 0076 5432`)
+  expect(sections).toEqual([
+    { label: '页眉', text: header },
+    { label: 'Word 正文', text: '合计' },
+    { label: '页脚', text: '账号 0076 5432' },
+  ])
+  const scan = '<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'
+  expect((await parse('扫描.docx', await makeWord([scan, section], parts))).data).toMatchObject({
+    text: '',
+    sections: [],
+  })
 })
 
 /** A paragraph on a level of the first numbering, or of a later one. */
@@ -569,6 +613,28 @@ describe('workbooks', () => {
     const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
     const written = Buffer.from(file.replace(`<t>${place}</t>`, limit), 'latin1')
     expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g')
+  })
+  it('tell figures and rows that were crossed out, and what people noted beside a cell', async () => {
+    const weight = '<r><rPr><strike/></rPr><t>8,460</t></r><r><t>8,640</t></r>'
+    const place = 'A'.repeat(weight.length - '<t></t>'.length)
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['MSKU 162863-9', 8460, place],
+      [null, null, 'TCLU'],
+    ])
+    // Whatever has a format of its own is not crossed out.
+    for (const address of ['C1', 'C2']) sheet[address].z = '@'
+    sheet.B1.c = [{ a: '李伟', t: '李伟:\n改为 8517.62' }]
+    sheet.C2.c = [{ a: '李伟', t: '李伟:\n' }]
+    sheet['!merges'] = [XLSX.utils.decode_range('B1:B2')]
+    const book = XLSX.utils.book_new(sheet, '柜')
+    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
+    const written = file
+      .replace(`<t>${place}</t>`, weight)
+      .replace('<scheme val="minor"/>', '<strike/>'.padEnd(21))
+      .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
+    expect((await parse('柜.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe(
+      '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
+    )
   })
   it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
     for (const [date1904, v] of [

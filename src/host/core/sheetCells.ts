@@ -1,7 +1,9 @@
+import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
-import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
+import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
 import { raiseSigns } from '#shared/raisedSigns.ts'
-import { readPlain } from './wordXml.ts'
+import type { WordUse } from './wordDocument.ts'
+import { escapeHtml, listElements, parseXml, readPlain, STRUCK } from './wordXml.ts'
 
 /** Loading it takes longer than reading most sheets. */
 export async function loadSheetReader(bytes: Uint8Array): Promise<typeof SheetReader> {
@@ -101,28 +103,117 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
 
 const RUN = /<(?:\w+:)?r>/
 const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
+const RUN_LOOKS = /<(?:\w+:)?rPr\b/
 const RAISED = /<(?:\w+:)?vertAlign val="superscript"/
+const CROSSED_OUT = /<(?:\w+:)?strike\b(?! val="(?:0|false)")/
+/** Some programs write such texts into the sheet itself, and of those the reader has only its own markup. */
+const MARKED_RUN = /(<span .*?<\/span>)/s
 
-/** A cell that is written in several ways, such as 10⁵, whose text would be 105. The reader's markup takes "<LOD" in it for a tag. */
-function writeOutRuns(cell: CellObject): void {
-  if (cell.t !== 's' || typeof cell.v !== 'string' || typeof cell.r !== 'string' || !RUN.test(cell.r)) return
-  if (cell.v.includes('<')) delete cell.h
-  if (!RAISED.test(cell.r)) return
-  const runs = cell.r
-    .split(RUN)
-    .map((run) => ({ text: readPlain(RUN_TEXT.exec(run)?.[1] ?? ''), isRaised: RAISED.test(run) }))
-  if (runs.map(({ text }) => text).join('') !== cell.v) return
-  cell.v = runs.map(({ text, isRaised }) => (isRaised ? raiseSigns(text) : text)).join('')
-  cell.w = cell.v
+interface Run {
+  text: string
+  isRaised?: boolean
+  isStruck: boolean
 }
 
+/** What says nothing of its looks has those of the cell. */
+function readRuns({ v, r, h = '' }: CellObject, isStruck: boolean): Run[] {
+  const runs =
+    typeof r === 'string' && RUN.test(r)
+      ? r.split(RUN).map((run) => ({
+          text: readPlain(RUN_TEXT.exec(run)?.[1] ?? ''),
+          isRaised: RAISED.test(run),
+          isStruck: RUN_LOOKS.test(run) ? CROSSED_OUT.test(run) : isStruck,
+        }))
+      : h.split(MARKED_RUN).map((run) => ({
+          text: run.replaceAll('<br/>', '\n').replace(/<[^<>]*>/g, ''),
+          isRaised: run.includes('<sup>'),
+          isStruck: run.startsWith('<span') ? run.includes('<s>') : isStruck,
+        }))
+  return runs.map(({ text }) => text).join('') === v ? runs : []
+}
+
+const tellRun = ({ text, isStruck }: Run) => (isStruck && text.trim() ? `[${STRUCK}：${text}]` : text)
+const drawRun = ({ text, isStruck }: Run) => (isStruck ? `<s>${escapeHtml(text)}</s>` : escapeHtml(text))
+
+/**
+ * A cell that is written in several ways, such as 10⁵, whose text would be 105, or that is crossed out. The reader's markup takes
+ * "<LOD" in it for a tag.
+ */
+function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
+  const { t, v, r, h, w = String(v) } = cell
+  const hasRuns = t === 's' && ((typeof r === 'string' && RUN.test(r)) || h?.includes('<span '))
+  if (t === 'z' || !(hasRuns || isStruck)) return
+  const found = hasRuns ? readRuns(cell, isStruck) : []
+  if (hasRuns && String(v).includes('<')) delete cell.h
+  const runs = (found.length > 0 ? found : [{ text: w, isStruck }]).map((run: Run) =>
+    run.isRaised ? { ...run, text: raiseSigns(run.text) } : run,
+  )
+  const hasStruck = runs.some((run) => run.isStruck)
+  if (!hasStruck && !runs.some((run) => run.isRaised)) return
+  if (use === 'preview' && hasStruck) cell.h = runs.map(drawRun).join('')
+  cell.w = runs
+    .map(use === 'text' ? tellRun : ({ text }) => text)
+    .join('')
+    .replaceAll(`][${STRUCK}：`, '')
+  if (t === 's') cell.v = cell.w
+}
+
+/** What the reader tells of a file besides its sheets. */
+interface WorkbookParts {
+  files?: Record<string, { content?: Uint8Array } | undefined>
+  Styles?: { Fonts?: { strike?: unknown }[]; CellXf?: { fontId?: number }[] }
+  Workbook?: { Sheets?: { id?: string }[] }
+}
+
+/** Its style, if it names one, and its address. */
+const CELL = /<(?:\w+:)?c (?=[^<>]*\bs="(\d+)"|)[^<>]*\br="(\w+)"/g
+
+/**
+ * The cells that are crossed out whole: a carton that was cancelled would be counted. Which style a cell has stands in the sheet's
+ * own part alone, for which the workbook is read with `bookFiles`.
+ */
+export function listStruckCells(workbook: WorkBook, position: number): ReadonlySet<string> {
+  const { files = {}, Styles: { Fonts = [], CellXf = [] } = {}, Workbook } = workbook as WorkbookParts
+  const struck = new Set([...CellXf.keys()].filter((style) => Fonts[CellXf[style]!.fontId ?? 0]?.strike))
+  if (struck.size === 0) return new Set()
+  const read = (name: string) => Buffer.from(files[name]?.content ?? []).toString('latin1')
+  const [relations] = listElements(parseXml(read('xl/_rels/workbook.xml.rels')), 'Relationships')
+  const id = Workbook?.Sheets?.[position]?.id
+  const place = listElements(relations).find(({ attribs }) => attribs.Id === id)?.attribs.Target ?? ''
+  const cells = read(path.posix.resolve('/xl', place).slice(1)).matchAll(CELL)
+  return new Set([...cells].flatMap(([, style = 0, address]) => (struck.has(Number(style)) ? [address!] : [])))
+}
+
+/** Excel begins a note with a line for its author. Nobody needs it, and some notes have nothing else. */
+function readNote({ a = '', t = '' }: { a?: string; t?: string }): string {
+  // Old workbooks fill them up with empty signs.
+  const text = t.replaceAll('\0', '').trim()
+  const [first = '', ...more] = text.split('\n')
+  // The reader leaves names in the code of the file.
+  const authors = [a, Buffer.from(a, 'latin1').toString()].map((name) => `${readPlain(name).trim()}:`)
+  return (authors.includes(first.trim().replace('：', ':')) ? more.join('\n') : text).trim()
+}
+
+/** What people noted beside the cells, by their addresses. */
+export const listNotes = (sheet: WorkSheet): ReadonlyMap<string, string> =>
+  new Map(
+    (Object.entries(sheet) as [string, CellObject][]).flatMap(([address, { c: notes }]) => {
+      const text = (notes ?? []).map(readNote).filter(Boolean).join('；')
+      return text ? [[address, text] as const] : []
+    }),
+  )
+
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
-export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
-  for (const cell of Object.values(sheet) as CellObject[]) {
+export function writeOutCells(
+  sheet: WorkSheet,
+  { format }: typeof SSF,
+  use: WordUse,
+  struckCells: ReadonlySet<string>,
+): void {
+  for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
     keepPattern(cell, format)
     keepEra(cell, format)
     writeOutDay(cell, format)
-    writeOutRuns(cell)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
@@ -130,5 +221,6 @@ export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
     else if (t === 'e' && w) Object.assign(cell, { t: 's', v: w })
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
       cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
+    writeOutRuns(cell, use, struckCells.has(address))
   }
 }

@@ -4,17 +4,21 @@ import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { raiseSigns } from '#shared/raisedSigns.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
+import { findMargins, readMargins } from './wordMargins.ts'
 import { createWordNumbers } from './wordNumbers.ts'
 import { writeRevisions } from './wordRevisions.ts'
 import {
   findElement,
   isElement,
+  isOn,
+  isStruck,
   listElements,
   parseXml,
   readPlain,
   readSetting,
   readTexts,
   readWhole,
+  STRUCK,
   writeXml,
   type XmlElement,
   type XmlNode,
@@ -32,6 +36,8 @@ const MOST_COLUMNS = 63
 /** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
 const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
+/** What no longer stands in a line, and what stands in it twice. */
+const ASIDE = new Set(['w:del', 'w:moveFrom', 'mc:AlternateContent'])
 
 // ---- what is written in
 
@@ -57,6 +63,12 @@ function drawGaps(run: XmlElement): void {
   })
 }
 
+/** Readers draw one line through words, and pass over two. */
+function drawStrikes(run: XmlElement): void {
+  const properties = findElement(run, 'w:rPr')
+  if (isOn(findElement(properties, 'w:dstrike'))) properties!.children.unshift(...parseXml('<w:strike/>').children)
+}
+
 /** Plain text has no place over the line. */
 function writeExponents(run: XmlElement): void {
   if (readSetting(run, 'w:rPr', 'w:vertAlign') !== 'superscript') return
@@ -66,22 +78,33 @@ function writeExponents(run: XmlElement): void {
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
 const ASKS_FOR_LINES = /(?<![计规策筹谋企区动漫绘国图油版插])[画划](?:横|波浪|双横)?线/
-function readMark(run: XmlElement, asksForLines: boolean): string {
+function readMark(run: XmlElement, asksForLines: boolean, open: string): string {
   const isSet = (name: string) => (readSetting(run, 'w:rPr', name) ?? 'none') !== 'none'
-  if (!listElements(run, 'w:t').some((text) => readTexts(text).trim())) return ''
+  const hasWords = listElements(run, 'w:t').some((text) => readTexts(text).trim())
+  if (isStruck(run) && (hasWords || open === STRUCK)) return STRUCK
+  if (!hasWords) return ''
   if (isSet('w:em')) return '加点'
   if (!asksForLines || !isSet('w:u')) return ''
   return readSetting(run, 'w:rPr', 'w:u') === 'wave' ? '波浪线' : '画线'
 }
 
-/** What a question points at is told by dots and lines alone: "[加点：诣]太守". Word cuts one word into many runs. */
+/**
+ * What a question points at is told by dots and lines alone: "[加点：诣]太守". A weight that was crossed out would run into the new
+ * one: "[划去：8,460]8,640". Word cuts one word into many runs, and puts some of them into links and revisions.
+ */
 function tellMarks(nodes: readonly XmlNode[], asksForLines: boolean): XmlNode[] {
   let open = ''
-  const told = nodes.flatMap((node) => {
+  const tell = (node: XmlNode): XmlNode[] => {
+    if (!isElement(node) || ASIDE.has(node.name)) return [node]
+    if (node.name !== 'w:r') {
+      node.children = node.children.flatMap(tell)
+      return [node]
+    }
     const before = open
-    if (isElement(node) && node.name === 'w:r') open = readMark(node, asksForLines)
+    open = readMark(node, asksForLines, before)
     return before === open ? [node] : [...makeRun((before && ']') + (open && `[${open}：`)), node]
-  })
+  }
+  const told = nodes.flatMap(tell)
   return open ? [...told, ...makeRun(']')] : told
 }
 
@@ -92,10 +115,9 @@ const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
 /** Tables that only hold a page together have one column. */
 const hasColumns = (table: XmlElement) => listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
 
-/** A box of an older form. Without a value, "checked" says yes. */
+/** A box of an older form. */
 function writeTick(box: XmlElement | undefined): XmlNode[] {
-  const state = findElement(box, 'w:checked') ?? findElement(box, 'w:default')
-  const isTicked = state !== undefined && !/^(?:0|false|off)$/.test(state.attribs['w:val'] ?? '')
+  const isTicked = isOn(findElement(box, 'w:checked') ?? findElement(box, 'w:default'))
   return box ? makeText(isTicked ? '☒' : '☐') : []
 }
 
@@ -180,6 +202,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (name === 'w:r') {
       drawGaps(element)
       if (isText) writeExponents(element)
+      else drawStrikes(element)
     }
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
@@ -287,6 +310,9 @@ export interface WrittenWord {
   hasRevisions: boolean
   /** The paragraphs that somebody changed, for the text alone. */
   revisions: readonly string[]
+  /** What each page has above and below. */
+  header: string
+  footer: string
 }
 
 /** The same document, with its automatic numbers and its equations as text. Readers take its revisions as accepted. */
@@ -297,8 +323,11 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const [numberingName] = find(NUMBERING_PART)
   const numbering = parse(numberingName)
   const rules = findElement(numbering, 'w:numbering')
-  const hasRevisions = find(MAIN_PART).some((name) => REVISION.test(parts.get(name)!.toString()))
-  const number = createWordNumbers(rules, findElement(parse(find(STYLES_PART)[0]), 'w:styles'))
+  const styles = findElement(parse(find(STYLES_PART)[0]), 'w:styles')
+  const margins = findMargins(parts)
+  const hasRevisions = [...find(MAIN_PART), ...margins.header, ...margins.footer].some((name) =>
+    REVISION.test(parts.get(name)!.toString()),
+  )
 
   const asksForLines =
     use === 'text' &&
@@ -311,7 +340,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
       ),
     )
 
-  const { rewrite, keepNotes, revisions } = createRewriter(use, number, asksForLines)
+  const { rewrite, keepNotes, revisions } = createRewriter(use, createWordNumbers(rules, styles), asksForLines)
   const writeOut = (name: string) => {
     const tree = parse(name)
     rewrite(tree)
@@ -320,11 +349,22 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   }
   for (const name of find(NOTES_PART)) keepNotes(writeOut(name))
   for (const name of find(MAIN_PART)) writeOut(name)
+  // A preview has them as text, too. Their numbers are none of the text's.
+  const aside = createRewriter('text', createWordNumbers(rules, styles), false)
+  const read = (names: readonly string[]) =>
+    readMargins(
+      names.map((name) => {
+        const tree = parse(name)
+        aside.rewrite(tree)
+        return tree
+      }),
+    )
+  const [header, footer] = [read(margins.header), read(margins.footer)]
   if (use === 'text')
     for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART), ...find(NOTES_PART)]) parts.delete(name)
   else if (rules) {
     dropNumbers(rules)
     parts.set(numberingName!, Buffer.from(writeXml(numbering)))
   }
-  return { bytes: await packParts(parts), hasRevisions, revisions }
+  return { bytes: await packParts(parts), hasRevisions, revisions: [...revisions, ...aside.revisions], header, footer }
 }

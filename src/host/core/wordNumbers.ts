@@ -1,6 +1,6 @@
 /** The numbers that Word puts before paragraphs by itself: 第四条, 1.1, (a). A document holds only the rules for them. */
 import { writeChineseNumber } from '#shared/chineseNumbers.ts'
-import { findElement, listElements, readSetting, readWhole, type XmlElement } from './wordXml.ts'
+import { findElement, isOn, listElements, readSetting, readWhole, type XmlElement } from './wordXml.ts'
 
 interface Level {
   start: number
@@ -110,14 +110,13 @@ const writeNumber = (value: number, format: string): string =>
 
 function readLevel(element: XmlElement): Level {
   const text = (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
-  const legal = findElement(element, 'w:isLgl')
   return {
     start: readWhole(readSetting(element, 'w:start')) ?? 0,
     format: readSetting(element, 'w:numFmt') ?? 'decimal',
     text,
     gap: readSetting(element, 'w:suff') === 'nothing' || text.endsWith('、') ? '' : ' ',
     restartsAfter: readWhole(readSetting(element, 'w:lvlRestart')) ?? MOST_LEVELS,
-    isLegal: legal !== undefined && !/^(?:0|false|off)$/.test(legal.attribs['w:val'] ?? ''),
+    isLegal: isOn(findElement(element, 'w:isLgl')),
     style: readSetting(element, 'w:pStyle'),
   }
 }

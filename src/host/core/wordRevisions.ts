@@ -1,8 +1,8 @@
 /** What reviewers took out of a paragraph and put into it. A reader has the text as if all of that were accepted, and people ask who has changed what. */
-import { isElement, readPlain, readTexts, type XmlElement, type XmlNode } from './wordXml.ts'
+import { isElement, isStruck, readPlain, readTexts, STRUCK, type XmlElement, type XmlNode } from './wordXml.ts'
 
 const KINDS: Record<string, string> = { 'w:del': '删除', 'w:moveFrom': '移走', 'w:ins': '新增', 'w:moveTo': '移入' }
-const IS_GONE = /删除$|移走$/
+const IS_GONE = /删除$|移走$|^划去$/
 /** What still stands in the text need not be told whole. */
 const LONGEST_PART = 80
 const TEXTS = new Set(['w:t', 'w:delText'])
@@ -20,6 +20,8 @@ const listPieces = (nodes: readonly XmlNode[], change: string): Piece[] =>
     if (!isElement(node) || ASIDE.has(node.name)) return []
     if (TEXTS.has(node.name)) return [{ text: readPlain(readTexts(node)), change }]
     if (node.name === 'w:tab' || node.name === 'w:br') return [{ text: ' ', change }]
+    // Many cross a figure out by hand, beside the one that a reviewer puts in.
+    if (node.name === 'w:r' && !IS_GONE.test(change) && isStruck(node)) return listPieces(node.children, STRUCK)
     const kind = KINDS[node.name]
     return listPieces(node.children, kind ? readPlain(node.attribs['w:author'] ?? '') + kind : change)
   })
@@ -35,7 +37,7 @@ export function writeRevisions({ children }: XmlElement): string {
     if (last?.change === piece.change) last.text += piece.text
     else if (piece.text) pieces.push({ ...piece })
   }
-  if (!pieces.some(({ text, change }) => change && text.trim())) return ''
+  if (!pieces.some(({ text, change }) => change && change !== STRUCK && text.trim())) return ''
   return pieces
     .map(({ text, change }) => {
       const told = IS_GONE.test(change) ? text : shorten(text)

@@ -11,6 +11,15 @@ const PLAIN = { xmlMode: true, decodeEntities: false }
 export const parseXml = (text: string): XmlTree => parseDocument(text, PLAIN)
 export const writeXml = (tree: XmlTree): string => DomUtils.getOuterHTML(tree, { ...PLAIN, encodeEntities: false })
 
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+
 export const listElements = (parent: XmlTree | XmlElement | undefined, name?: string): XmlElement[] =>
   (parent?.children ?? []).filter(
     (node): node is XmlElement => isElement(node) && (name === undefined || node.name === name),
@@ -29,6 +38,16 @@ export const findElement = (parent: XmlTree | XmlElement | undefined, ...names: 
 /** What most of Word's settings are: an element with one value. */
 export const readSetting = (parent: XmlElement | undefined, ...names: string[]): string | undefined =>
   findElement(parent, ...names)?.attribs['w:val']
+
+/** What is on or off. Without a value, it says yes. */
+export const isOn = (setting: XmlElement | undefined): boolean =>
+  setting !== undefined && !/^(?:0|false|off)$/.test(setting.attribs['w:val'] ?? '')
+
+/** What was crossed out is told as "[划去：8,460]": it would run into the new figure. */
+export const STRUCK = '划去'
+/** With one line or two. */
+export const isStruck = (run: XmlElement): boolean =>
+  ['w:strike', 'w:dstrike'].some((line) => isOn(findElement(run, 'w:rPr', line)))
 
 export const readWhole = (value: string | undefined): number | undefined =>
   value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined

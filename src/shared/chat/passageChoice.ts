@@ -143,6 +143,26 @@ const readDays = (text: string) => [...text.matchAll(DAY)].map(([, month, day]) 
 const SHELF_MARK = /(?<![a-z\d])[a-z]{1,2}\d[\w.+#:=()*-]{0,30}\/[\w.:=*-]{0,30}\w/g
 const readShelfMarks = (text: string): readonly string[] => text.normalize('NFKC').toLowerCase().match(SHELF_MARK) ?? []
 
+/** Sums are none: "1,200,000", "1200000元". */
+const makeCodePattern = (gap: string) =>
+  new RegExp(String.raw`(?<!\d[,.]?)\d(?:[${gap}]?\d){5,30}(?![${gap}]?\d|,\d|\s?[万亿元])`, 'g')
+/** In "8517622990 1200" a blank ends the code, in "0076 5432 1000" it doesn't. */
+const CODES = ['-./', '-./ '].map(makeCodePattern)
+/** "12/5/2027" has the figures of "1/25/2027", and "2026.12" those that "2026/1/2" has. */
+const DATE =
+  /^(?:(?:19|20)\d\d([-./ ]?)(?:0?[1-9]|1[0-2])(?:\1(?:0?[1-9]|[12]\d|3[01]))?|\d{1,2}([-./ ])(?:\d{1,2}\2)?(?:19|20)?\d\d)$/
+const MOST_CODES = 20
+
+/** Customs, carriers and banks part the figures of a code: who asks for 8517622990 or MSKU1628639 means 8517.62.29.90 and MSKU 162863-9. */
+function findCodes(question: string): RegExp | undefined {
+  const text = question.normalize('NFKC')
+  const codes = CODES.flatMap((pattern) => text.match(pattern) ?? [])
+    .filter((code) => !DATE.test(code))
+    .map((code) => [...code.replace(/\D/g, '')].join('[-./ ]?'))
+  if (codes.length === 0) return undefined
+  return new RegExp(String.raw`(?<!\d)(?:${[...new Set(codes)].slice(0, MOST_CODES).join('|')})(?!\d)`)
+}
+
 const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
@@ -187,6 +207,7 @@ export function selectRelevantChunks(
   const marks = readShelfMarks(query)
   const holdsBook = ({ text }: DocumentChunk) =>
     marks.length > 0 && readShelfMarks(text).some((mark) => marks.includes(mark))
+  const codes = findCodes(query)
   const isWanted = (chunk: DocumentChunk) =>
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
@@ -195,7 +216,12 @@ export function selectRelevantChunks(
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
     const chunk = documentChunks[position]!
     return (
-      score + CHANGE_WEIGHT * (Number(isWanted(chunk)) + Number(holdsBook(chunk)) + countSheetNames(chunk.label, query))
+      score +
+      CHANGE_WEIGHT *
+        (Number(isWanted(chunk)) +
+          Number(holdsBook(chunk)) +
+          Number(codes?.test(chunk.text) ?? false) +
+          countSheetNames(chunk.label, query))
     )
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)

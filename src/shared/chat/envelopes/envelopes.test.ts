@@ -182,6 +182,19 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, `索书号${mark}是哪本书？`, 30)
     expect(chosen?.id).toBe('20')
   })
+  it.each([
+    ['HS 8517622990 退税率是多少？', '8517.62.29.90\t13%', '8517.62.29.91\t退税率'],
+    ['No.8517.62.29.90 1200 件', '8517622990\t13%', '98517622990'],
+    ['MSKU1628639 在哪', 'MSKU 162863-9', 'MSKU 162863-8 在哪'],
+    ['账号 0076 5432 1000 8 是谁的', '0076543210008', '0076 5432 1000 9 是谁的'],
+    // Neither days nor sums are codes.
+    ['2026-1-25 的金额', '2026-1-25', '2026/12/5'],
+    ['1200000元的金额', '金额', '1.200-000'],
+  ])('finds the row for "%s", however its code is parted', (question, row, other) => {
+    const documentChunks = [other, other, row, other].map((text, id) => ({ id: String(id), label: '', text }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, question, row.length + 4)
+    expect(chosen?.id).toBe('2')
+  })
   it('gives all that tells the drafts of an essay apart, or says that there is no room for it', () => {
     const NAMES = ['v1', 'v2', 'v3', 'v3_final', 'v3_final(2)']
     const compare = (names: string[], pages: number) => {
