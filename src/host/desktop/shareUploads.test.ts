@@ -61,6 +61,7 @@ it('folds everything beside a page into it, as it was written', async () => {
     await share(`<head><link rel="stylesheet" media="screen" href="css/main.css?v=1"><link href='a.png' rel=x><link rel="shortcut icon" href="a.png">
 <script defer src="late.js" data-x="1"></script><script src="now.js"></script></head>
 <body><img alt="" src='a%20b.svg#x' srcset="a.png 2x"><script>write('<link rel="stylesheet" href="css/more.css"><img src="a.png">')</script></body>`)
+  const more = `${data('text/css;charset=utf-8', `i{background:url("${data('image/png', 'dot')}")}`)}#css/more.css`
   expect(html).toBe(`<head><style media="screen">
 i{background:url("${data('image/png', 'dot')}")}
 @media print {
@@ -71,7 +72,7 @@ b{background:url("${data('image/png', 'A')}")}<\\/style>
 <script>
 now()
 </script></head>
-<body><img alt="" src="${data('image/svg+xml', 'B')}" ><script>write('<link rel="stylesheet" href="css/more.css"><img src="${data('image/png', 'A')}">')</script><script defer data-x="1">
+<body><img alt="" src="${data('image/svg+xml', 'B')}" ><script>write('<link rel="stylesheet" href="${more}"><img src="${data('image/png', 'A')}">')</script><script defer data-x="1">
 late("$&", "<\\/script>", "$1")
 </script>
 </body>`)
@@ -177,6 +178,39 @@ it('a quiz shows the pictures whose names its program puts together, and no othe
   const address = Object.keys(beside).find((name) => beside[name] === 'img/簋.jpg')
   expect(html).toContain(`"img/簋.jpg":"${address}"`)
   expect(html.indexOf('"img/簋.jpg"')).toBeLessThan(html.indexOf('fetch('))
+})
+
+it('an album shows what it loads late, and photos whose names hold signs of addresses', async () => {
+  const photos = ['photos/竖拍_转90.jpg', 'photos/外景.jpg', 'photos/婚礼-精修#12.jpg', 'photos/50%预览.jpg']
+  write(Object.fromEntries(photos.map((name) => [`site/${name}`, name])))
+  const html = await share(
+    `<img class="lazy" data-src="${photos[0]}"><script>const all = ['婚礼-精修#12.jpg', '50%预览.jpg']
+grid.innerHTML = '<img data-src="${photos[1]}" src="data:,">' + all.map((name) => \`<img src="./photos/\${encodeURIComponent(name)}">\`)</script>`,
+  )
+  const [upright, outside, first, second] = photos.map((name) => Object.keys(beside).find((each) => beside[each] === name))
+  expect(html).toContain(`<img class="lazy" data-src="${upright}#"><script>(`)
+  expect(html).toContain(`<img data-src="${outside}#" src="data:,">`)
+  for (const named of [`"${photos[2]}":"${first}"`, `"${photos[3]}":"${second}"`]) expect(html).toContain(named)
+})
+
+it('a quotation changes its style for the customer, too', async () => {
+  const sheets = Object.fromEntries(['wood', 'film', 'fresh'].map((name) => [`styles/${name}.css`, `.${name}{}`]))
+  write(Object.fromEntries(Object.entries(sheets).map(([name, css]) => [`site/${name}`, css])))
+  const [wood, film, fresh] = Object.entries(sheets).map(
+    ([name, css]) => `${data('text/css;charset=utf-8', css)}#${name}`,
+  )
+  const links = (...[first, second]: Array<string | undefined>) =>
+    `<link rel="stylesheet" id="theme" href="${first}"><link rel="stylesheet" href="${second}" disabled>`
+  const program = (name: string | undefined) => `<body onclick="theme.href = '${name}'">`
+  expect(await share(links('styles/wood.css', 'styles/film.css') + program('styles/fresh.css'))).toBe(
+    links(wood, film) + program(fresh),
+  )
+  uploaded = undefined
+  const html = await share(
+    `<select onchange="theme.href = 'styles/' + this.value + '.css'"><option value="film"></select>`,
+  )
+  expect(html).toContain(JSON.stringify({ 'styles/film.css': film }))
+  expect(html).toMatch(/^<select[^]*<\/select><script>/)
 })
 
 it('a dashboard leads to its other pages, however its program says so', async () => {
