@@ -165,22 +165,30 @@ async function inlineStyleSheet(css: string, folder: string, work: Work, depth =
 
 /**
  * The address of a sheet that a program exchanges. It ends with the sheet's name, for buttons that ask
- * `theme.href.includes('dark')`.
+ * `theme.href.includes('dark')`. Undefined with `isWhole`, when its pictures are too large for that.
  */
 async function placeStyleSheet(
   folder: string,
   reference: string,
   work: Work,
-  { isOffered = false } = {},
+  { isOffered = false, isWhole = false } = {},
 ): Promise<string | undefined> {
   // Seen from such an address, nothing lies beside it.
-  const alone: Work = { ...work, addressOf: () => undefined }
+  const tooLarge: string[] = []
+  const missing: string[] = []
+  const alone: Work = {
+    ...work,
+    addressOf: (file) => void tooLarge.push(file),
+    miss: (each) => void missing.push(each),
+  }
   const sheet = await readText(folder, reference, alone)
   if (!sheet) {
     if (readLocalReference(reference) && !(isOffered && findFile(folder, reference, work) === '')) work.miss(reference)
     return undefined
   }
   const css = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), alone)
+  if (isWhole && tooLarge.length > 0) return undefined
+  missing.forEach(work.miss)
   work.left = alone.left
   const name = encodeURI(path.relative(work.root, sheet.file).replaceAll(path.sep, '/'))
   return `${keepData('text/css;charset=utf-8', Buffer.from(writeData(css, work)), work)}#${name}`
@@ -257,8 +265,9 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
   const relation = findAttribute(tag, 'rel')?.value.toLowerCase() ?? ''
   if (!href) return undefined
   if (relation.includes('stylesheet') && CHANGING_LINK.test(tag)) {
-    const address = await placeStyleSheet(folder, href.value, work)
-    return address && replaceAt(tag, href, `href="${address}"`)
+    // As text of the page it could not be off.
+    const address = await placeStyleSheet(folder, href.value, work, { isWhole: !/\sdisabled\b/i.test(tag) })
+    if (address) return replaceAt(tag, href, `href="${address}"`)
   }
   if (relation.includes('stylesheet')) {
     const sheet = await readText(folder, href.value, work)
@@ -267,18 +276,21 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
       return undefined
     }
     const css = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work)
-    const media = findAttribute(tag, 'media')
-    return `<style${media ? ` ${media.whole}` : ''}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
+    const kept = ['id', 'media'].map((name) => findAttribute(tag, name)?.whole).filter(Boolean)
+    return `<style${kept.map((attribute) => ` ${attribute}`).join('')}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
   }
   const address = relation.includes('icon') ? await place(folder, href.value, work) : undefined
   return address && replaceAt(tag, href, `href="${address}"`)
 }
 
-/** What a program asks for by name. What it adds to the name, such as the time, must not get into the data. */
+/**
+ * What a program asks for by name. What it adds to the name, such as the time, must not get into the data. The name of a
+ * file gets no such end: `encodeURIComponent(name)` would make a part of the name of it.
+ */
 const placeNamed = (program: string, pattern: RegExp, folder: string, work: Work, isOwnFile = false) =>
   replaceEach(program, pattern, async ([, quote, reference = '']) => {
     const address = await placeAsked(folder, reference, work, { isOwnFile, isOffered: true })
-    return address && `${quote}${address}${address.includes('#') ? '' : '#'}${quote}`
+    return address && `${quote}${address}${address.startsWith(work.mark) && !address.includes('#') ? '#' : ''}${quote}`
   })
 
 /**

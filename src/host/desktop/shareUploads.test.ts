@@ -150,7 +150,7 @@ it('a shop shows its goods, however its program and its data name their pictures
     `<script type="module">import more from './js/more.js'; fetch('goods.json'); const all = [{ name: '茶.png', image: '图/茶.png' }]; a.download = '图/茶.png'</script>`,
   )
   const module = Object.keys(beside).find((name) => name.endsWith('.js'))
-  const picture = `${Object.keys(beside).find((name) => beside[name] === 'P')}#`
+  const picture = Object.keys(beside).find((name) => beside[name] === 'P')!
   expect(html).toBe(
     `<script type="module">import more from './${module}'; fetch('${data('application/json', goods.replace('图/茶.png', picture))}#'); const all = [{ name: '茶.png', image: '${picture}' }]; a.download = '图/茶.png'</script>`,
   )
@@ -187,9 +187,11 @@ it('an album shows what it loads late, and photos whose names hold signs of addr
     `<img class="lazy" data-src="${photos[0]}"><script>const all = ['婚礼-精修#12.jpg', '50%预览.jpg']
 grid.innerHTML = '<img data-src="${photos[1]}" src="data:,">' + all.map((name) => \`<img src="./photos/\${encodeURIComponent(name)}">\`)</script>`,
   )
-  const [upright, outside, first, second] = photos.map((name) => Object.keys(beside).find((each) => beside[each] === name))
-  expect(html).toContain(`<img class="lazy" data-src="${upright}#"><script>(`)
-  expect(html).toContain(`<img data-src="${outside}#" src="data:,">`)
+  const [upright, outside, first, second] = photos.map((name) =>
+    Object.keys(beside).find((each) => beside[each] === name),
+  )
+  expect(html).toContain(`<img class="lazy" data-src="${upright}"><script>(`)
+  expect(html).toContain(`<img data-src="${outside}" src="data:,">`)
   for (const named of [`"${photos[2]}":"${first}"`, `"${photos[3]}":"${second}"`]) expect(html).toContain(named)
 })
 
@@ -211,6 +213,12 @@ it('a quotation changes its style for the customer, too', async () => {
   )
   expect(html).toContain(JSON.stringify({ 'styles/film.css': film }))
   expect(html).toMatch(/^<select[^]*<\/select><script>/)
+  // A cover that has no room in the page is still seen.
+  ;[uploaded, beside] = [undefined, {}]
+  write({ 'site/big.png': '', 'site/cover.css': 'b{background:url(big.png)}' })
+  fs.truncateSync(path.join(host.home, 'site/big.png'), 13 * 1024 * 1024)
+  const covered = await share('<link rel="stylesheet" id="cover" href="cover.css">')
+  expect(covered).toBe(`<style id="cover">\nb{background:url("${Object.keys(beside)[0]}")}\n</style>`)
 })
 
 it('a dashboard leads to its other pages, however its program says so', async () => {
@@ -220,7 +228,7 @@ it('a dashboard leads to its other pages, however its program says so', async ()
   )
   const [page] = Object.keys(beside)
   expect(html).toBe(
-    `<button onclick="location.href='${page}#'">明细</button><script>menu.innerHTML = '<a href="${page}#">明细</a>'</script>`,
+    `<button onclick="location.href='${page}'">明细</button><script>menu.innerHTML = '<a href="${page}">明细</a>'</script>`,
   )
 })
 
@@ -238,7 +246,7 @@ it('a simulation runs for others with its modules, and theirs', async () => {
     Object.keys(beside).find((each) => each.startsWith(name)),
   )
   expect(html).toBe(
-    `<script type="module">\nimport { fall } from './${physics}'\nfall()\n</script><script type="module">import('./${units}'); new Audio('${hit}#')</script>`,
+    `<script type="module">\nimport { fall } from './${physics}'\nfall()\n</script><script type="module">import('./${units}'); new Audio('${hit}')</script>`,
   )
   expect(beside[physics!]).toContain(`import * as units from "./${units}"`)
   expect(beside[units!]).toBe('export const g = 9.8')
