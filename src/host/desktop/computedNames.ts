@@ -1,4 +1,7 @@
-/** Pictures, sounds and films whose names a page's program puts together: `img/${piece.name}.jpg`, 'card_' + i + '.png'. */
+/**
+ * Pictures, sounds, films and style sheets whose names a page's program puts together: `img/${piece.name}.jpg`,
+ * 'card_' + i + '.png'.
+ */
 import fs from 'node:fs'
 import path from 'node:path'
 import { isRealPathInside } from '../core/paths.ts'
@@ -13,7 +16,8 @@ const COMPUTED = [
 const MOST_FOLDERS = 20
 const MOST_FILES = 500
 
-const isMedium = (file: string): boolean => /^(?:image|audio|video)\//.test(resolvePreviewServerContentType(file))
+const isMedium = (file: string): boolean =>
+  /^(?:image|audio|video|text\/css)\b/.test(resolvePreviewServerContentType(file))
 
 function readMedia(folder: string, root: string): readonly string[] {
   try {
@@ -58,15 +62,22 @@ export function findComputedNames(page: string, folder: string, root: string): s
 /** Runs before the page's own programs, on phones of any age, and leads each of those names to where its file lies now. */
 const GUIDE = `function (files) {
   var folder = new URL('.', document.baseURI).href
+  // "50%预览.jpg" has a sign that stands for itself.
+  function decode(text) {
+    return text.replace(/(?:%[0-9a-f]{2})+/gi, function (signs) {
+      try { return decodeURIComponent(signs) } catch (error) { return signs }
+    })
+  }
   function find(source) {
     try {
       var address = new URL(source, folder).href.split(/[?#]/)[0]
-      return address.indexOf(folder) === 0 ? files[decodeURIComponent(address.slice(folder.length))] : undefined
+      return address.indexOf(folder) === 0 ? files[decode(address.slice(folder.length))] : undefined
     } catch (error) {}
   }
-  ;[HTMLImageElement, HTMLMediaElement, HTMLSourceElement].forEach(function (kind) {
-    var own = Object.getOwnPropertyDescriptor(kind.prototype, 'src')
-    Object.defineProperty(kind.prototype, 'src', {
+  ;[HTMLImageElement, HTMLMediaElement, HTMLSourceElement, HTMLLinkElement].forEach(function (kind) {
+    var name = kind === HTMLLinkElement ? 'href' : 'src'
+    var own = Object.getOwnPropertyDescriptor(kind.prototype, name)
+    Object.defineProperty(kind.prototype, name, {
       configurable: true,
       enumerable: true,
       get: own.get,
@@ -75,11 +86,12 @@ const GUIDE = `function (files) {
   })
   // Those that are written as markup.
   addEventListener('error', function (event) {
-    var source = event.target.getAttribute && event.target.getAttribute('src')
+    var name = event.target.tagName === 'LINK' ? 'href' : 'src'
+    var source = event.target.getAttribute && event.target.getAttribute(name)
     var address = source && find(source)
     if (!address) return
     event.stopImmediatePropagation()
-    event.target.setAttribute('src', address)
+    event.target.setAttribute(name, address)
   }, true)
 }`
 export const drawGuide = (files: Readonly<Record<string, string>>): string =>

@@ -89,6 +89,9 @@ async function readText(
 const writeData = (text: string, { data, mark }: Work): string =>
   text.replace(new RegExp(`${mark}(\\d+);`, 'g'), (_mark, index: string) => data[Number(index)]!)
 
+const keepData = (type: string, bytes: Buffer, { data, mark }: Work): string =>
+  `${mark}${data.push(`data:${type};base64,${bytes.toString('base64')}`) - 1};`
+
 const PART_OF_TEXT = /^(?:image|font|application\/(?:json|vnd\.ms-fontobject)|text\/(?:csv|plain))/
 
 /** The address under which readers find what a reference names. Undefined leaves it as it was. */
@@ -108,7 +111,7 @@ async function place(
     const withMedia = await placeMedia(text, folder, work)
     if (withMedia !== text) bytes = Buffer.from(writeData(withMedia, work))
   }
-  if (bytes) return `${work.mark}${work.data.push(`data:${type};base64,${bytes.toString('base64')}`) - 1};`
+  if (bytes) return keepData(type, bytes, work)
   const address = file && work.addressOf(file)
   if (address) return address + (/#.*$/s.exec(reference)?.[0] ?? '')
   // A link to nothing shows no hole.
@@ -159,6 +162,39 @@ async function inlineStyleSheet(css: string, folder: string, work: Work, depth =
     return address && `url("${address}")`
   })
 }
+
+/**
+ * The address of a sheet that a program exchanges. It ends with the sheet's name, for buttons that ask
+ * `theme.href.includes('dark')`. Undefined with `isWhole`, when its pictures are too large for that.
+ */
+async function placeStyleSheet(
+  folder: string,
+  reference: string,
+  work: Work,
+  { isOffered = false, isWhole = false } = {},
+): Promise<string | undefined> {
+  // Seen from such an address, nothing lies beside it.
+  const tooLarge: string[] = []
+  const missing: string[] = []
+  const alone: Work = {
+    ...work,
+    addressOf: (file) => void tooLarge.push(file),
+    miss: (each) => void missing.push(each),
+  }
+  const sheet = await readText(folder, reference, alone)
+  if (!sheet) {
+    if (readLocalReference(reference) && !(isOffered && findFile(folder, reference, work) === '')) work.miss(reference)
+    return undefined
+  }
+  const css = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), alone)
+  if (isWhole && tooLarge.length > 0) return undefined
+  missing.forEach(work.miss)
+  work.left = alone.left
+  const name = encodeURI(path.relative(work.root, sheet.file).replaceAll(path.sep, '/'))
+  return `${keepData('text/css;charset=utf-8', Buffer.from(writeData(css, work)), work)}#${name}`
+}
+const placeAsked: typeof place = (folder, reference, work, how) =>
+  (/\.css$/i.test(reference) ? placeStyleSheet : place)(folder, reference, work, how)
 
 // ── The page ───────────────────────────────────────────────────────────────
 
@@ -219,13 +255,20 @@ const LOADERS = [
 ]
 // Looking back from each sign, and not from quotes alone, would take minutes where a program has long runs of blanks.
 const LOADED = new RegExp(String.raw`(?=["'\x60])(?<=${LOADERS.join('|')})(["'\x60])([^"'\x60\n]+)\1`, 'gi')
-/** `onclick="location.href = 'a.html'"` */
-const HANDLER = /(?=["'])(?<=\son[a-z]{3,20}\s{0,9}=\s{0,9})(?:"[^"]*"|'[^']*')/gi
+/** `onclick="location.href = 'a.html'"`, and what a program takes from a tag: `data-src="photos/1.jpg"`. */
+const HANDLER = /(?=["'])(?<=\s(?:on[a-z]{3,20}|data-[\w-]{1,40})\s{0,9}=\s{0,9})(?:"[^"]*"|'[^']*')/gi
+/** `<link id="theme">`, `<link disabled>`: what a button exchanges or turns on must still be a link. */
+const CHANGING_LINK = /\s(?:id|class|title|disabled|onload|data-[\w-]+)(?=[\s=/>])/i
 
 async function inlineLink(tag: string, folder: string, work: Work): Promise<string | undefined> {
   const href = findAttribute(tag, 'href')
   const relation = findAttribute(tag, 'rel')?.value.toLowerCase() ?? ''
   if (!href) return undefined
+  if (relation.includes('stylesheet') && CHANGING_LINK.test(tag)) {
+    // As text of the page it could not be off.
+    const address = await placeStyleSheet(folder, href.value, work, { isWhole: !/\sdisabled\b/i.test(tag) })
+    if (address) return replaceAt(tag, href, `href="${address}"`)
+  }
   if (relation.includes('stylesheet')) {
     const sheet = await readText(folder, href.value, work)
     if (!sheet) {
@@ -233,26 +276,30 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
       return undefined
     }
     const css = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work)
-    const media = findAttribute(tag, 'media')
-    return `<style${media ? ` ${media.whole}` : ''}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
+    const kept = ['id', 'media'].map((name) => findAttribute(tag, name)?.whole).filter(Boolean)
+    return `<style${kept.map((attribute) => ` ${attribute}`).join('')}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
   }
   const address = relation.includes('icon') ? await place(folder, href.value, work) : undefined
   return address && replaceAt(tag, href, `href="${address}"`)
 }
 
-/** What a program asks for by name. What it adds to the name, such as the time, must not get into the data. */
+/**
+ * What a program asks for by name. What it adds to the name, such as the time, must not get into the data. The name of a
+ * file gets no such end: `encodeURIComponent(name)` would make a part of the name of it.
+ */
 const placeNamed = (program: string, pattern: RegExp, folder: string, work: Work, isOwnFile = false) =>
   replaceEach(program, pattern, async ([, quote, reference = '']) => {
-    const address = await place(folder, reference, work, { isOwnFile, isOffered: true })
-    return address && `${quote}${address}${address.includes('#') ? '' : '#'}${quote}`
+    const address = await placeAsked(folder, reference, work, { isOwnFile, isOffered: true })
+    return address && `${quote}${address}${address.startsWith(work.mark) && !address.includes('#') ? '#' : ''}${quote}`
   })
 
 /**
  * Goods are listed with their pictures: `{ name: '桂花龙井', image: 'images/tea-1.png' }`. A name may also be shown, where
- * nobody wants to see all of the picture's data. Those in tags and for downloads are no such names.
+ * nobody wants to see all of the picture's data. Those in tags and for downloads are no such names. Buttons name style
+ * sheets in the same way.
  */
 const MEDIUM =
-  /(?<!\bsrc=|\bdownload\s{0,9}=\s{0,9})(["'\x60])([^"'\x60\n<>]{1,300}\.(?:png|jpe?g|gif|webp|avif|bmp|svg|mp4|webm|mov|mp3|m4a|wav|ogg))\1/gi
+  /(?<![\s"']src=|\bdownload\s{0,9}=\s{0,9})(["'\x60])([^"'\x60\n<>]{1,300}\.(?:png|jpe?g|gif|webp|avif|bmp|svg|mp4|webm|mov|mp3|m4a|wav|ogg|css))\1/gi
 const placeMedia = (program: string, folder: string, work: Work) => placeNamed(program, MEDIUM, folder, work, true)
 
 const inlineProgram = async (program: string, folder: string, work: Work) =>
@@ -398,10 +445,12 @@ async function inlineResources(html: string, folder: string, site: Site): Promis
   const page = pieces.map(({ text }) => text).join('')
   const files: Record<string, string> = {}
   for (const name of findComputedNames([page, ...work.lists].join('\n'), folder, site.root)) {
-    const address = await place(folder, name, work, { isOwnFile: true })
-    if (address) files[name] = address
+    // It is a file's real name: "精修#12.jpg" is no place in a file "精修".
+    const address = await placeAsked(folder, encodeURIComponent(name), work, { isOwnFile: true })
+    if (address) files[path.posix.normalize(name)] = address
   }
-  const first = page.search(/<script\b/i)
+  // The only program may be `onchange="…"`.
+  const first = page.search(/<script\b|<body\b|$/i)
   const guided = Object.keys(files).length > 0 ? page.slice(0, first) + drawGuide(files) + page.slice(first) : page
   return writeData(guided, work)
 }

@@ -61,6 +61,7 @@ it('folds everything beside a page into it, as it was written', async () => {
     await share(`<head><link rel="stylesheet" media="screen" href="css/main.css?v=1"><link href='a.png' rel=x><link rel="shortcut icon" href="a.png">
 <script defer src="late.js" data-x="1"></script><script src="now.js"></script></head>
 <body><img alt="" src='a%20b.svg#x' srcset="a.png 2x"><script>write('<link rel="stylesheet" href="css/more.css"><img src="a.png">')</script></body>`)
+  const more = `${data('text/css;charset=utf-8', `i{background:url("${data('image/png', 'dot')}")}`)}#css/more.css`
   expect(html).toBe(`<head><style media="screen">
 i{background:url("${data('image/png', 'dot')}")}
 @media print {
@@ -71,7 +72,7 @@ b{background:url("${data('image/png', 'A')}")}<\\/style>
 <script>
 now()
 </script></head>
-<body><img alt="" src="${data('image/svg+xml', 'B')}" ><script>write('<link rel="stylesheet" href="css/more.css"><img src="${data('image/png', 'A')}">')</script><script defer data-x="1">
+<body><img alt="" src="${data('image/svg+xml', 'B')}" ><script>write('<link rel="stylesheet" href="${more}"><img src="${data('image/png', 'A')}">')</script><script defer data-x="1">
 late("$&", "<\\/script>", "$1")
 </script>
 </body>`)
@@ -149,7 +150,7 @@ it('a shop shows its goods, however its program and its data name their pictures
     `<script type="module">import more from './js/more.js'; fetch('goods.json'); const all = [{ name: '茶.png', image: '图/茶.png' }]; a.download = '图/茶.png'</script>`,
   )
   const module = Object.keys(beside).find((name) => name.endsWith('.js'))
-  const picture = `${Object.keys(beside).find((name) => beside[name] === 'P')}#`
+  const picture = Object.keys(beside).find((name) => beside[name] === 'P')!
   expect(html).toBe(
     `<script type="module">import more from './${module}'; fetch('${data('application/json', goods.replace('图/茶.png', picture))}#'); const all = [{ name: '茶.png', image: '${picture}' }]; a.download = '图/茶.png'</script>`,
   )
@@ -179,6 +180,47 @@ it('a quiz shows the pictures whose names its program puts together, and no othe
   expect(html.indexOf('"img/簋.jpg"')).toBeLessThan(html.indexOf('fetch('))
 })
 
+it('an album shows what it loads late, and photos whose names hold signs of addresses', async () => {
+  const photos = ['photos/竖拍_转90.jpg', 'photos/外景.jpg', 'photos/婚礼-精修#12.jpg', 'photos/50%预览.jpg']
+  write(Object.fromEntries(photos.map((name) => [`site/${name}`, name])))
+  const html = await share(
+    `<img class="lazy" data-src="${photos[0]}"><script>const all = ['婚礼-精修#12.jpg', '50%预览.jpg']
+grid.innerHTML = '<img data-src="${photos[1]}" src="data:,">' + all.map((name) => \`<img src="./photos/\${encodeURIComponent(name)}">\`)</script>`,
+  )
+  const [upright, outside, first, second] = photos.map((name) =>
+    Object.keys(beside).find((each) => beside[each] === name),
+  )
+  expect(html).toContain(`<img class="lazy" data-src="${upright}"><script>(`)
+  expect(html).toContain(`<img data-src="${outside}" src="data:,">`)
+  for (const named of [`"${photos[2]}":"${first}"`, `"${photos[3]}":"${second}"`]) expect(html).toContain(named)
+})
+
+it('a quotation changes its style for the customer, too', async () => {
+  const sheets = Object.fromEntries(['wood', 'film', 'fresh'].map((name) => [`styles/${name}.css`, `.${name}{}`]))
+  write(Object.fromEntries(Object.entries(sheets).map(([name, css]) => [`site/${name}`, css])))
+  const [wood, film, fresh] = Object.entries(sheets).map(
+    ([name, css]) => `${data('text/css;charset=utf-8', css)}#${name}`,
+  )
+  const links = (...[first, second]: Array<string | undefined>) =>
+    `<link rel="stylesheet" id="theme" href="${first}"><link rel="stylesheet" href="${second}" disabled>`
+  const program = (name: string | undefined) => `<body onclick="theme.href = '${name}'">`
+  expect(await share(links('styles/wood.css', 'styles/film.css') + program('styles/fresh.css'))).toBe(
+    links(wood, film) + program(fresh),
+  )
+  uploaded = undefined
+  const html = await share(
+    `<select onchange="theme.href = 'styles/' + this.value + '.css'"><option value="film"></select>`,
+  )
+  expect(html).toContain(JSON.stringify({ 'styles/film.css': film }))
+  expect(html).toMatch(/^<select[^]*<\/select><script>/)
+  // A cover that has no room in the page is still seen.
+  ;[uploaded, beside] = [undefined, {}]
+  write({ 'site/big.png': '', 'site/cover.css': 'b{background:url(big.png)}' })
+  fs.truncateSync(path.join(host.home, 'site/big.png'), 13 * 1024 * 1024)
+  const covered = await share('<link rel="stylesheet" id="cover" href="cover.css">')
+  expect(covered).toBe(`<style id="cover">\nb{background:url("${Object.keys(beside)[0]}")}\n</style>`)
+})
+
 it('a dashboard leads to its other pages, however its program says so', async () => {
   write({ 'site/明细.html': '明细' })
   const html = await share(
@@ -186,7 +228,7 @@ it('a dashboard leads to its other pages, however its program says so', async ()
   )
   const [page] = Object.keys(beside)
   expect(html).toBe(
-    `<button onclick="location.href='${page}#'">明细</button><script>menu.innerHTML = '<a href="${page}#">明细</a>'</script>`,
+    `<button onclick="location.href='${page}'">明细</button><script>menu.innerHTML = '<a href="${page}">明细</a>'</script>`,
   )
 })
 
@@ -204,7 +246,7 @@ it('a simulation runs for others with its modules, and theirs', async () => {
     Object.keys(beside).find((each) => each.startsWith(name)),
   )
   expect(html).toBe(
-    `<script type="module">\nimport { fall } from './${physics}'\nfall()\n</script><script type="module">import('./${units}'); new Audio('${hit}#')</script>`,
+    `<script type="module">\nimport { fall } from './${physics}'\nfall()\n</script><script type="module">import('./${units}'); new Audio('${hit}')</script>`,
   )
   expect(beside[physics!]).toContain(`import * as units from "./${units}"`)
   expect(beside[units!]).toBe('export const g = 9.8')

@@ -30,8 +30,12 @@ export interface DocumentSharing {
   rewriteShareOssUrl(address: string): string
 }
 
-/** The picture beside a document can be another one while its own text stays the same: <img src=…>, url(…), ![](…). */
-const HAS_NEIGHBOURS = /(?:\s(?:src|srcset|poster|href)\s*=\s*|\burl\(\s*|\]\()["']?(?!["'#)]|[a-z][a-z\d+.-]*:|\/\/)/i
+/**
+ * The picture beside a document can be another one while its own text stays the same: <img src=…>, url(…), ![](…). What a
+ * program reads has no such signs: a customer would get the old price of `fetch('prices.json')`.
+ */
+const HAS_NEIGHBOURS =
+  /<script\b|\son[a-z]+\s*=|(?:\s(?:src|srcset|poster|href|data)\s*=\s*|\burl\(\s*|@import\s+|\]\()["']?(?!["'#)]|[a-z][a-z\d+.-]*:|\/\/)/i
 
 const MOST_NAMES = 8
 const listNames = (names: readonly string[]): string =>

@@ -261,10 +261,11 @@ describe('sharing', () => {
       urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
     expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
-    // Its style sheet may say something else by now.
+    // Its style sheet and its prices may say something else by now.
     for (const page of [
       '<link rel="stylesheet" href="a.css">',
       '<style>body { background: url("封面.jpg") }</style>',
+      "<script>fetch('prices.json').then(show)</script>",
     ]) {
       host.uploadLocalHtmlShare.mockClear()
       files.set('createContent/a.html', page)
