@@ -161,7 +161,7 @@ const levels = (...rules: string[][]) =>
     .join('')
 const NUMBERING = `
   <w:abstractNum w:abstractNumId="0">${levels(['chineseCountingThousand', '第%1条'], ['decimal', '%1.%2', '<w:isLgl/>'], ['lowerLetter', '(%3)'])}</w:abstractNum>
-  <w:abstractNum w:abstractNumId="1">${levels(['bullet', '•'], ['upperRoman', '%2、'])}</w:abstractNum>
+  <w:abstractNum w:abstractNumId="1">${levels(['bullet', '•'], ['upperRoman', '%2、'], ['decimal', '[%3]', '<mc:AlternateContent><mc:Choice Requires="w14"><w:numFmt w:val="custom" w:format="0001, 0002, 0003, ..."/></mc:Choice></mc:AlternateContent>'])}</w:abstractNum>
   <w:abstractNum w:abstractNumId="2">${levels(['decimalEnclosedCircle', '%1', '<w:pStyle w:val="Title1"/><w:suff w:val="nothing"/>'])}</w:abstractNum>
   <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
   <w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/></w:lvlOverride></w:num>
@@ -187,6 +187,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
       numbered('二', 1, 3),
       numbered('点', 0, 3),
       numbered('三', 1, 3),
+      numbered('段', 2, 3),
       numbered('无', 0, 9),
       styled('子', 'Title1'),
       styled('丑', 'Title2'),
@@ -215,6 +216,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     'II、二',
     '点',
     'I、三',
+    '[0001] 段',
     '无',
     '①子',
     '②丑',

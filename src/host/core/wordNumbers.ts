@@ -102,17 +102,22 @@ const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> =
   decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
   numberInDash: (value) => `- ${value} -`,
 }
-/** Plain digits for whatever is rarer, or has run out of signs. */
+/** Plain digits for whatever is rarer, or has run out of signs. "0001, 0002, 0003, ..." tells by its first number how long they are. */
 const writeNumber = (value: number, format: string): string =>
-  (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ?? String(value)
+  (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ??
+  String(value).padStart(/^0{1,9}1(?=,)/.exec(format)?.[0].length ?? 0, '0')
 
 // ---- the rules
+
+/** The paragraphs of a patent are [0001], [0002]: what Word 2007 didn't know stands beside what it would write. */
+const readOwnFormat = (element: XmlElement) =>
+  findElement(element, 'mc:AlternateContent', 'mc:Choice', 'w:numFmt')?.attribs['w:format']
 
 function readLevel(element: XmlElement): Level {
   const text = (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
   return {
     start: readWhole(readSetting(element, 'w:start')) ?? 0,
-    format: readSetting(element, 'w:numFmt') ?? 'decimal',
+    format: readOwnFormat(element) ?? readSetting(element, 'w:numFmt') ?? 'decimal',
     text,
     gap: readSetting(element, 'w:suff') === 'nothing' || text.endsWith('、') ? '' : ' ',
     restartsAfter: readWhole(readSetting(element, 'w:lvlRestart')) ?? MOST_LEVELS,

@@ -113,7 +113,9 @@ async function place(
   }
   if (bytes) return keepData(type, bytes, work)
   const address = file && work.addressOf(file)
-  if (address) return address + (/#.*$/s.exec(reference)?.[0] ?? '')
+  // A page reads which goods it shows: "详情.html?id=3".
+  const rest = /\.html?$/i.test(file) ? /[?#].*$/s : /#.*$/s
+  if (address) return address + (rest.exec(reference)?.[0] ?? '')
   // A link to nothing shows no hole.
   if (file || !isOffered) work.miss(reference)
   return undefined

@@ -104,7 +104,7 @@ it('brings everything else along that a page names, and tells what is not there'
   write({
     'site/图 (1).png': 'P',
     'site/片 头.mp4': 'film',
-    'site/菜单.html': '<a href="页.html#top">回</a><img src="图 (1).png">',
+    'site/菜单.html': '<a href="页.html?id=3&amp;a=1#top">回</a><img src="图 (1).png">',
     'site/价目.xlsx': 'x',
     'site/data.json': '{}',
   })
@@ -123,7 +123,7 @@ it('brings everything else along that a page names, and tells what is not there'
 <video src="${film}" poster="${picture}"></video><picture><source srcset="${picture}"></picture><img src="${picture}">
 <a href="${menu}">菜单</a><a href="${prices}">价目</a><a href="/login">登录</a><a href="#a">a</a><img src="没有.png"><script>fetch('${data('application/json', '{}')}#')</script>`)
   const page = `${sanitizeUploadStem(uploaded!.options!.fileStem)}-${uploaded!.options!.objectId}.html`
-  expect(beside[menu!]).toBe(`<a href="${page}#top">回</a><img src="${picture}">`)
+  expect(beside[menu!]).toBe(`<a href="${page}?id=3&a=1#top">回</a><img src="${picture}">`)
 })
 
 it.each([

@@ -78,12 +78,14 @@ it.each(['', '\n\n| 曲目 | 领唱 |\n|---|---|\n| 送别 | 王敏 |'])(
 it('what is selected over several messages brings its words to Word, line by line', () => {
   const talk = document.createElement('div')
   talk.innerHTML = `<div class="prose">${renderTypedText(['长亭外，\n    古道边'])}</div><small>12:30</small>
-    <h3 class="who"><i>小</i><span class="q-cut">小乔</span></h3><div class="prose">${renderChatMarkdown('芳草碧连天。')}</div>`
+    <h3 class="who"><i>小</i><span class="q-cut">小乔</span></h3><div class="prose">${renderChatMarkdown('芳草~~青~~**碧**连天。')}</div>`
   document.body.append(talk)
   getSelection()!.selectAllChildren(talk)
   const copied = document.createElement('div')
-  copied.innerHTML = catchCopy(talk, copyMessages).get('text/html')!.replaceAll('<br>', '|')
-  expect(copied.textContent.replace(/\n/g, '')).toBe('长亭外，|\u00a0 \u00a0 古道边小乔芳草碧连天。')
+  const clipboard = catchCopy(talk, copyMessages)
+  copied.innerHTML = clipboard.get('text/html')!.replaceAll('<br>', '|')
+  expect(copied.textContent.replace(/\n/g, '')).toBe('长亭外，|\u00a0 \u00a0 古道边小乔芳草青碧连天。')
+  expect(clipboard.get('text/plain')).toContain('芳草~~青~~碧连天。')
 })
 
 it('an answer is copied as words with the marks of what it quotes and lists', () => {

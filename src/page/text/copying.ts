@@ -272,9 +272,10 @@ export function copyMessages(event: ClipboardEvent): void {
   const copied = document.createElement('div')
   copied.append(...messages)
   for (const control of copied.querySelectorAll('button')) control.remove()
+  const text = copied.querySelector('s') ? readMarkedText(copied) : selection.toString()
   prepareTables(copied)
   writeOutBlanks(copied)
-  put(event, selection.toString(), copied.innerHTML)
+  put(event, text, copied.innerHTML)
 }
 
 /** Messages between people are typed words: with their looks, programs for writing would run their lines together. */

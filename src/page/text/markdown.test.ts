@@ -226,6 +226,14 @@ it.each([
     '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，du f<strong>ä</strong>hrst，x**n**2，a**b**c</p>',
   ],
   [
+    '密封环（10~~a~~**b**），其设于基板（10）的~~上~~**下**表面；深度为~~0.50~~**0.60** mm，步骤S~~1~~**2**。',
+    '<p>密封环（10<s>a</s><strong>b</strong>），其设于基板（10）的<s>上</s><strong>下</strong>表面；深度为<s>0.50</s><strong>0.60</strong> mm，步骤S<s>1</s><strong>2</strong>。</p>',
+  ],
+  [
+    '步骤S**2**中，将**密封环**加热至**120**℃',
+    '<p>步骤S<strong>2</strong>中，将<strong>密封环</strong>加热至<strong>120</strong>℃</p>',
+  ],
+  [
     'Ich habe ein~~e~~**en** Bruder und wohne in ein~~en~~**er** Wohnung. ok~~bye~~',
     '<p>Ich habe ein<s>e</s><strong>en</strong> Bruder und wohne in ein<s>en</s><strong>er</strong> Wohnung. ok~~bye~~</p>',
   ],

@@ -17,12 +17,20 @@ const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 /** "MOQ**1,000**pcs" and "USD~~3.20~~3.12" are written without blanks. */
 const isAmount = (before: string, words: string): boolean => /\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)
-const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isAmount(before, words)
+/** "步骤S**2**中" */
+const isNumber = (before: string, words: string, after: string): boolean =>
+  /\D$/.test(before) && /^\d$/.test(words) && /^[\p{Script=Han}，。；、]/u.test(after)
+const isWithinWord = (before: string, words: string, after: string): boolean =>
+  areJoined(before, words) && !isAmount(before, words) && !isNumber(before, words, after)
 /** "in**spect**ion", "friend**s**", "g**i**bst" and "ein~~e~~**en** Bruder", but not "x**n**2" */
 const isSyllable = (before: string, words: string, after: string): boolean =>
   /^\p{Script=Latin}+$/u.test(words) &&
   (/\p{Script=Latin}{3}$/u.test(before + words) ||
     (/\p{Script=Latin}{2}$/u.test(before + words) && /^\p{Script=Latin}{2}/u.test(after)))
+/** "10~~a~~**b**", "S~~1~~**2**" and "1~~0~~ mm": short signs are corrected one by one. */
+const isReplaced = (before: string, words: string, after: string): boolean =>
+  (/^[\w.,]{1,12}$/.test(words) && /^\*\*[^\s*]/.test(after)) ||
+  (/^[A-Za-z\d]{1,3}$/.test(words) && /\d/.test(before.slice(-1) + words))
 /** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
 const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
@@ -89,14 +97,17 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (!words || (isHalf && !isOwnSign(before, words)) || IS_BETWEEN_SPEECHES.test(words)) return false
   const isPart = isSyllable(before, words, after)
   // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
-  const isCorrected = isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)
-  if (mark === '~~') return (isCorrected || !isWithinWord(before, words)) && !isSung(before, words, after)
+  const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
+  if (mark === '~~') return (isCorrected || !isWithinWord(before, words, after)) && !isSung(before, words, after)
   if (mark.startsWith('**'))
     return (
       isPart ||
-      ![isWithinWord(before, words), endsInPower(words, after), isFolder(words, after), areFound(before, words)].some(
-        Boolean,
-      )
+      ![
+        isWithinWord(before, words, after),
+        endsInPower(words, after),
+        isFolder(words, after),
+        areFound(before, words),
+      ].some(Boolean)
     )
   if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
