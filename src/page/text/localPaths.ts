@@ -2,9 +2,11 @@ import type MarkdownIt from 'markdown-it'
 import { FORMULA, isOpenFormula } from './formulas.ts'
 
 const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
-const SIGN = '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
+/** "取$\eta=0.78$，则…" names no folder "取$". */
+const NO_FORMULA = `(?!${FORMULA})`
+const SIGN = NO_FORMULA + '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
 const FOLDER_SIGN = '[^\\s`*"\'<>|()[\\]:\\\\/]'
-const NAME = `[^${BEFORE}()[\\]\\\\/]+`
+const NAME = `(?:${NO_FORMULA}[^${BEFORE}()[\\]\\\\/])+`
 /** "\\\\nas\\_old\\a.xls", "shop\\_build\\a.dll": whoever keeps underscores from being marks writes no backslash before letters. */
 const WINDOWS_PATH = `\\\\{0,2}${NAME}(?:\\\\{1,2}${NAME})*?\\\\(?=[a-z\\d\\u4e00-\\u9fff])`
 const PATH = [
