@@ -261,8 +261,9 @@ it('tells which boxes of a form are ticked', async () => {
   const word = await makeWord([
     `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
     `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
+    `<w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>已付</w:t><w:sym w:font="Wingdings" w:char="F0A8"/><w:t>未付</w:t></w:r><w:r><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr><w:t>\uf052\uf0a3</w:t></w:r></w:p>`,
   ])
-  expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2')
+  expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2\n\n☑已付☐未付☑☐')
 })
 
 it("gives a table's rows as lines, equations as one types them, lines as they end, and notes and comments in their places", async () => {

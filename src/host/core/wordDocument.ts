@@ -69,6 +69,24 @@ function drawStrikes(run: XmlElement): void {
   if (isOn(findElement(properties, 'w:dstrike'))) properties!.children.unshift(...parseXml('<w:strike/>').children)
 }
 
+/** Some programs write such a sign among the words, and nobody knows it without its font. */
+function markSymbols(run: XmlElement): void {
+  const font = findElement(run, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
+  if (!/^(?:symbol|webdings|wingdings)/i.test(font)) return
+  run.children = run.children.flatMap((node) =>
+    isElement(node) && node.name === 'w:t'
+      ? readTexts(node)
+          .split(/([\uf020-\uf0ff])/)
+          .filter(Boolean)
+          .flatMap((part) =>
+            /^[\uf020-\uf0ff]$/.test(part)
+              ? parseXml(`<w:sym w:font="${font}" w:char="${part.charCodeAt(0).toString(16)}"/>`).children
+              : makeText(part),
+          )
+      : [node],
+  )
+}
+
 /** Plain text has no place over the line. */
 function writeExponents(run: XmlElement): void {
   if (readSetting(run, 'w:rPr', 'w:vertAlign') !== 'superscript') return
@@ -121,9 +139,17 @@ function writeTick(box: XmlElement | undefined): XmlNode[] {
   return box ? makeText(isTicked ? '☒' : '☐') : []
 }
 
+/** What contracts are ticked with. Readers write some of them in signs that few fonts have, and "□否" would look as chosen as "☑是". */
+const TICKS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
+  wingdings: { 0x6f: '☐', 0x71: '☐', 0x72: '☐', 0xa8: '☐', 0xfb: '✗', 0xfc: '✓', 0xfd: '☒', 0xfe: '☑' },
+  'wingdings 2': { 0x4f: '✗', 0x50: '✓', 0x51: '☒', 0x52: '☑', 0x53: '☒', 0x54: '☒', 0xa3: '☐' },
+}
+
 /** Readers know the fonts that draw pictures in place of letters, and leave out the signs of all others. */
 function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: XmlElement): XmlNode[] | undefined {
   const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
+  const tick = TICKS[font.toLowerCase()]?.[sign]
+  if (tick) return makeText(tick)
   const isText =
     !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
   return isText ? makeText(`&#${sign};`) : undefined
@@ -201,6 +227,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     const { name } = element
     if (name === 'w:r') {
       drawGaps(element)
+      markSymbols(element)
       if (isText) writeExponents(element)
       else drawStrikes(element)
     }
