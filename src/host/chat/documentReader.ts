@@ -5,6 +5,7 @@ import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
+import { belongsToEachRow } from '../core/mergedCells.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
@@ -42,22 +43,11 @@ const HIDDEN_ROW = '（隐藏行）'
 const HIDDEN_COLUMN = '（隐藏列）'
 const HIDDEN_SHEET = '（隐藏）'
 
-/** Whole sentences would come again and again. */
-const MOST_MERGED_TEXT = 40
-
-/** "15000000" and "1,200.00元" are budgets; "0078000001", "8471.30.00.00", "2026/12/30" and the class "9(4)" name something. */
-const AMOUNT = /^(?:[-+(]|[¥￥$€£]|\s)*(?:0|[1-9]\d{0,8}|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?\s*(?:%|[万亿]?元)?\s*\)?$/
-
-/** "[划去：1,200]1,500" is an amount, too. */
-const STRUCK_MARKS = /\[划去：|\]/g
-
-/** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
   for (const { s, e } of merges) {
     const column = s.c - start.c
     const text = rows[s.r - start.r]?.[column]
-    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || AMOUNT.test(text.replace(STRUCK_MARKS, '')))
-      continue
+    if (typeof text !== 'string' || !belongsToEachRow(text)) continue
     for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) row[column] = text
   }

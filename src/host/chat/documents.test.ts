@@ -266,6 +266,27 @@ it('tells which boxes of a form are ticked', async () => {
   expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2\n\n☑已付☐未付☑☐')
 })
 
+it('tells of each row what stands beside several of them, but counts no sum twice', async () => {
+  const cell = (text: string, merge = '') =>
+    `<w:tc><w:tcPr>${merge && `<w:vMerge${merge === 'goes on' ? '' : ' w:val="restart"'}/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const wide = '<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p><w:r><w:t>小计</w:t></w:r></w:p></w:tc>'
+  const rows = [
+    cell('中文2310', 'begins') + cell('高强') + cell('600', 'begins'),
+    cell('', 'goes on') + cell('陈芳') + cell('', 'goes on'),
+    wide + cell('', 'goes on'),
+    cell('中文2311', 'begins') + cell('李勇') + cell('5'),
+    cell('', 'goes on') + cell('马娟') + cell('6'),
+  ]
+  const word = await makeWord([`<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`])
+  expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
+    '中文2310\t高强\t600',
+    '中文2310\t陈芳',
+    '小计',
+    '中文2311\t李勇\t5',
+    '中文2311\t马娟\t6',
+  ])
+})
+
 it("gives a table's rows as lines, equations as one types them, lines as they end, and notes and comments in their places", async () => {
   const cell = (...texts: string[]) =>
     `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`

@@ -3,6 +3,7 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { raiseSigns } from '#shared/raisedSigns.ts'
+import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { findMargins, readMargins } from './wordMargins.ts'
 import { createWordNumbers } from './wordNumbers.ts'
@@ -178,16 +179,35 @@ function writeCell(cell: XmlElement): XmlNode[] {
   return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
 }
 
+const readWritten = (nodes: readonly XmlNode[]): string =>
+  nodes
+    .map((node) => (isElement(node) ? (node.name === 'w:t' ? readTexts(node) : readWritten(node.children)) : ''))
+    .join('')
+
 function writeTable(table: XmlElement): XmlElement {
   const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
+  /** What stands beside several rows, by its column. */
+  const beside = new Map<number, string>()
   return makeParagraph(
-    rows.flatMap((row, at) => [
-      ...makeRun(at > 0 ? '\n' : ''),
-      ...listNearest(row, 'w:tc').flatMap((cell, place) => {
-        const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
-        return [...makeRun(place > 0 ? '\t' : ''), ...writeCell(cell), ...makeRun('\t'.repeat(width - 1))]
-      }),
-    ]),
+    rows.flatMap((row, at) => {
+      let column = 0
+      return [
+        ...makeRun(at > 0 ? '\n' : ''),
+        ...listNearest(row, 'w:tc').flatMap((cell) => {
+          const place = column
+          const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
+          column += width
+          const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
+          const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
+          const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
+          if (!goesOn) {
+            const text = merge ? readWritten(words) : ''
+            beside.set(place, belongsToEachRow(readPlain(text)) ? text : '')
+          }
+          return [...makeRun(place > 0 ? '\t' : ''), ...words, ...makeRun('\t'.repeat(width - 1))]
+        }),
+      ]
+    }),
   )
 }
 

@@ -52,7 +52,7 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
 }
 
 /** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
-const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n](?=\p{Script=Han})/gu
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n]{1,2}(?=\p{Script=Han})/gu
 
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
@@ -74,8 +74,8 @@ export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
   const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
-  // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃".
-  for (const [run] of words.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
+  // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".
+  for (const [run] of `${words}\t${readWords(words)}`.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
     terms.add(run)
     const characters = /^\w/.test(run) ? [] : [...run]
     if (characters.length < SPLIT_RUN) continue

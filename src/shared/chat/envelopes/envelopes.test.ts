@@ -125,6 +125,8 @@ describe('passages of a document', () => {
     ['IC50', 'an IC₅₀ of 3 μM'],
     ['IC₅₀', 'an IC50 of 3 μM'],
     ['半饱和常数', '的 半 饱 和\n常 数 为'],
+    ['陈\u3000芳', '2023010101012\t陈芳'],
+    ['陈芳', '2023010101012\t陈  芳'],
   ])('finds what a paper parts at the end of a line, or writes smaller: %s', (question, text) => {
     const [longest] = extractSearchTerms(question)
     expect(scoreChunkText(text, [longest!])).toBeGreaterThan(0)
