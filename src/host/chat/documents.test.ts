@@ -110,6 +110,26 @@ it('reads the exponents of a physics paper, and what its questions point at', as
   )
 })
 
+it('tells how far the sizes of a drawing may be off, and takes no formula for that', async () => {
+  const run = (text: string, place = '') =>
+    `<w:r><w:rPr>${place && `<w:vertAlign w:val="${place}script"/>`}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  /** "^" stands before what is raised, "_" before what is lowered. */
+  const write = (line: string) =>
+    `<w:p>${[...line.matchAll(/([\^_]?)([^_|^]+)/g)].map(([, sign, text]) => run(text!, sign && (sign === '^' ? 'super' : 'sub'))).join('')}</w:p>`
+  const field = (says: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>EQ ${says}</w:instrText><w:fldChar w:fldCharType="end"/></w:r>`
+  const lines = [
+    ['150^+1_0', '150(+1/0)'],
+    ['Ø20^+0^.021_0| mm', 'Ø20(+0.021/0) mm'],
+    ['80^+0.5_-0.2|，60_−1^0', '80(+0.5/-0.2)，60(0/−1)'],
+    ['10^8|，H_2|O，x_1^2|，SO_4^2-', '10⁸，H2O，x1²，SO4²⁻'],
+    ['v_0^2|，x_0^-1|，3^1_0|n，^0_-1|e，∫^0_-1', 'v0²，x0⁻¹，3¹0n，⁰-1e，∫⁰-1'],
+  ] as const
+  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}</w:p>`
+  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields]))).data!
+  expect(text.split('\n\n')).toEqual([...lines.map(([, told]) => told), 'Ø25(+0.025/0)，Ø26(+0.026/0)'])
+})
+
 it('tells figures that were crossed out from those in their place, also beside revisions', async () => {
   const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
   const [struck, double, off] = ['<w:strike/>', '<w:dstrike w:val="1"/>', '<w:strike w:val="0"/>']
@@ -248,7 +268,7 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
     `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
   ])
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/23√(x)；\n\n600×300±2\n\n盖章处',
+    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2³√(x)；\n\n600×300±2\n\n盖章处',
   )
 })
 
@@ -630,13 +650,14 @@ describe('workbooks', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '名册'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t马嘉玥$/)
   })
-  it('keep the exponents of cells that are written in several ways', async () => {
-    const limit = '<r><t>&lt; 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>5</t></r><r><t> CFU/g</t></r>'
+  it('keep the exponents and tolerances of cells that are written in several ways', async () => {
+    const put = (text: string, place: string) => `<r><rPr><vertAlign val="${place}script"/></rPr><t>${text}</t></r>`
+    const limit = `<r><t>&lt; 10</t></r>${put('5', 'super')}<r><t> CFU/g, 80</t></r>${put('+0.5', 'super')}${put('-0.2', 'sub')}`
     const place = 'A'.repeat(limit.length - '<t></t>'.length)
     const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([[place]]), '限量')
     const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
     const written = Buffer.from(file.replace(`<t>${place}</t>`, limit), 'latin1')
-    expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g')
+    expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g, 80(+0.5/-0.2)')
   })
   it('tell figures and rows that were crossed out, and what people noted beside a cell', async () => {
     const weight = '<r><rPr><strike/></rPr><t>8,460</t></r><r><t>8,640</t></r>'
@@ -784,12 +805,20 @@ describe('PDF files', () => {
     ]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
   })
-  it('keep exponents over their line', async () => {
+  it('keep exponents over their line, and tolerances together', async () => {
     const small = (text: string, left: number, up: number) => `() Tj /F 8 Tf 1 0 0 1 ${left} ${up} Tm (${text})`
     const file = makePdf([
       [`(10) Tj ${small('8', 63.5, 754)}`, `(H) Tj ${small('2', 58.7, 727)}`, `(10) Tj ${small('8', 90, 714)}`],
+      [
+        `(80) Tj ${small('+0.5', 63.5, 754)} Tj ${small('-0.2', 81.5, 748)}`,
+        // One under the other.
+        `(60) Tj ${small('0', 63.5, 735)} Tj ${small('-1', 63.5, 727)} Tj /F 12 Tf 1 0 0 1 72 730 Tm (mm)`,
+      ],
     ])
-    expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
+    expect((await parse('卷.pdf', file)).data!.sections.map(({ text }) => text)).toEqual([
+      '10⁸\nH2\n10 8',
+      '80(+0.5/-0.2)\n60(0/-1) mm',
+    ])
   })
   it('keep signs in their words that another font drew behind the line', () => {
     const put = (str: string, x: number, width: number, fontName = 'Song') => {

@@ -1,4 +1,4 @@
-import { raiseSigns } from '#shared/raisedSigns.ts'
+import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 
 /** Parts of the size of the words before it: an exponent is smaller, stands higher, and right behind them. */
@@ -6,29 +6,47 @@ const LARGEST = 0.9
 const LOWEST = 0.15
 const HIGHEST = 0.8
 const WIDEST_GAP = 0.12
+/** What stands under the line does so by less. */
+const LOWERED = -0.05
 
 /** Figures over the line come as any others, and would make 3×108 of "3×10⁸". */
 export function writeOutExponents(items: readonly PdfTextItem[]): PdfTextItem[] {
-  let base: { size: number; transform: readonly number[]; width: number } | undefined
-  return items.map((item) => {
-    const { str = '', transform, width = 0 } = item
+  let base: { size: number; transform: readonly number[]; width: number; ownWidth: number } | undefined
+  const findPlace = ({ str = '', transform, width = 0 }: PdfTextItem): PlacedText['place'] => {
     if (!transform || !str.trim()) {
       if (str) base = undefined
-      return item
+      return undefined
     }
     const [right = 1, up = 0, , , x = 0, y = 0] = transform
     const size = Math.hypot(right, up)
-    if (base && size <= base.size * LARGEST) {
-      const [baseRight = 1, baseUp = 0, , , baseX = 0, baseY = 0] = base.transform
-      const along = ((x - baseX) * baseRight + (y - baseY) * baseUp) / base.size
-      const rise = ((y - baseY) * baseRight - (x - baseX) * baseUp) / base.size
-      const isBehind = Math.abs(along - base.width) <= base.size * WIDEST_GAP
-      if (isBehind && rise >= base.size * LOWEST && rise <= base.size * HIGHEST) {
-        base.width += width
-        return { ...item, str: raiseSigns(str) }
+    const before = base
+    if (before && size <= before.size * LARGEST) {
+      const [baseRight = 1, baseUp = 0, , , baseX = 0, baseY = 0] = before.transform
+      const along = ((x - baseX) * baseRight + (y - baseY) * baseUp) / before.size
+      const rise = ((y - baseY) * baseRight - (x - baseX) * baseUp) / before.size
+      const isBehind = (end: number) => Math.abs(along - end) <= before.size * WIDEST_GAP
+      if (isBehind(before.width) && rise >= before.size * LOWEST && rise <= before.size * HIGHEST) {
+        before.width += width
+        return 'over'
+      }
+      // Drawings have the lower limit of a size right under the upper one, whose foot may be the line itself.
+      const isUnder = isBehind(before.ownWidth)
+        ? rise < before.size * LOWEST
+        : isBehind(before.width) && rise <= before.size * LOWERED
+      if (isUnder && before.width > before.ownWidth && rise >= -before.size * HIGHEST) {
+        base = { size, transform, width, ownWidth: width }
+        return 'under'
       }
     }
-    base = { size, transform, width }
-    return item
+    base = { size, transform, width, ownWidth: width }
+    return undefined
+  }
+  const pieces = items.map((item) => ({ text: item.str ?? '', place: findPlace(item) }))
+  const texts = writeTolerances(pieces)
+  return items.map((item, at) => {
+    const text = pieces[at]!.place === 'over' ? raiseSigns(texts[at]!) : texts[at]!
+    // Where the lower limit goes back under the upper one, the reader sees a new line.
+    const isJoined = texts[at + 1] === '' && pieces[at + 1]!.place === 'under'
+    return text === (item.str ?? '') ? item : { ...item, str: text, hasEOL: item.hasEOL === true && !isJoined }
   })
 }

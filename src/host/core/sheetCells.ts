@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
-import { raiseSigns } from '#shared/raisedSigns.ts'
+import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
 import { escapeHtml, listElements, parseXml, readPlain, STRUCK } from './wordXml.ts'
 
@@ -104,14 +104,15 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
 const RUN = /<(?:\w+:)?r>/
 const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
 const RUN_LOOKS = /<(?:\w+:)?rPr\b/
-const RAISED = /<(?:\w+:)?vertAlign val="superscript"/
+const RAISED = /<(?:\w+:)?vertAlign val="superscript"|<sup>/
+const LOWERED = /<(?:\w+:)?vertAlign val="subscript"|<sub>/
+const findPlace = (run: string): PlacedText['place'] =>
+  RAISED.test(run) ? 'over' : LOWERED.test(run) ? 'under' : undefined
 const CROSSED_OUT = /<(?:\w+:)?strike\b(?! val="(?:0|false)")/
 /** Some programs write such texts into the sheet itself, and of those the reader has only its own markup. */
 const MARKED_RUN = /(<span .*?<\/span>)/s
 
-interface Run {
-  text: string
-  isRaised?: boolean
+interface Run extends PlacedText {
   isStruck: boolean
 }
 
@@ -121,12 +122,12 @@ function readRuns({ v, r, h = '' }: CellObject, isStruck: boolean): Run[] {
     typeof r === 'string' && RUN.test(r)
       ? r.split(RUN).map((run) => ({
           text: readPlain(RUN_TEXT.exec(run)?.[1] ?? ''),
-          isRaised: RAISED.test(run),
+          place: findPlace(run),
           isStruck: RUN_LOOKS.test(run) ? CROSSED_OUT.test(run) : isStruck,
         }))
       : h.split(MARKED_RUN).map((run) => ({
           text: run.replaceAll('<br/>', '\n').replace(/<[^<>]*>/g, ''),
-          isRaised: run.includes('<sup>'),
+          place: findPlace(run),
           isStruck: run.startsWith('<span') ? run.includes('<s>') : isStruck,
         }))
   return runs.map(({ text }) => text).join('') === v ? runs : []
@@ -145,11 +146,14 @@ function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
   if (t === 'z' || !(hasRuns || isStruck)) return
   const found = hasRuns ? readRuns(cell, isStruck) : []
   if (hasRuns && String(v).includes('<')) delete cell.h
-  const runs = (found.length > 0 ? found : [{ text: w, isStruck }]).map((run: Run) =>
-    run.isRaised ? { ...run, text: raiseSigns(run.text) } : run,
-  )
+  // A figure that was crossed out makes no tolerance with the new one.
+  const texts = writeTolerances(found.map((run) => (run.isStruck ? { text: run.text } : run)))
+  const runs = (found.length > 0 ? found : [{ text: w, isStruck }]).map((run: Run, at) => {
+    const text = texts[at] ?? run.text
+    return { ...run, text: run.place === 'over' ? raiseSigns(text) : text }
+  })
   const hasStruck = runs.some((run) => run.isStruck)
-  if (!hasStruck && !runs.some((run) => run.isRaised)) return
+  if (!hasStruck && !runs.some(({ place }) => place === 'over')) return
   if (use === 'preview' && hasStruck) cell.h = runs.map(drawRun).join('')
   cell.w = runs
     .map(use === 'text' ? tellRun : ({ text }) => text)

@@ -2,7 +2,7 @@
 import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
-import { raiseSigns } from '#shared/raisedSigns.ts'
+import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { findMargins, readMargins } from './wordMargins.ts'
@@ -93,6 +93,24 @@ function writeExponents(run: XmlElement): void {
   if (readSetting(run, 'w:rPr', 'w:vertAlign') !== 'superscript') return
   for (const { children } of listElements(run, 'w:t'))
     for (const text of children) if ('data' in text) text.data = raiseSigns(text.data)
+}
+
+const PLACES = { superscript: 'over', subscript: 'under' } as const
+
+/** The texts of a paragraph, one behind the other. */
+const listTexts = (nodes: readonly XmlNode[]): (PlacedText & { node: { data: string } })[] =>
+  nodes.flatMap((node) => {
+    if (!isElement(node) || ASIDE.has(node.name)) return []
+    if (node.name !== 'w:r') return listTexts(node.children)
+    const place = PLACES[readSetting(node, 'w:rPr', 'w:vertAlign') as keyof typeof PLACES]
+    const texts = listElements(node, 'w:t').flatMap(({ children }) => children)
+    return texts.flatMap((text) => ('data' in text ? [{ node: text, text: text.data, place }] : []))
+  })
+
+/** "Ø20(+0.021/0)". */
+function joinTolerances(nodes: readonly XmlNode[]): void {
+  const texts = listTexts(nodes)
+  for (const [at, text] of writeTolerances(texts).entries()) texts[at]!.node.data = text
 }
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
@@ -231,7 +249,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     const before = joined
     joined = []
     const written = element.children.filter((node) => node !== properties)
-    const words = [...before, ...rewriteAll(isText ? tellMarks(written, asksForLines) : written, isInRow)]
+    const told = isText ? tellMarks(written, asksForLines) : written
+    if (isText) joinTolerances(told)
+    const words = [...before, ...rewriteAll(told, isInRow)]
     if (isJoined) joined = words
     element.children = [...(properties && !isText ? [properties] : []), ...makeRun(label), ...words]
     return isJoined ? [] : [element]

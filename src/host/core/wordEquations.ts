@@ -1,5 +1,5 @@
 /** An equation as one would type it: (a+b)/c, x^2, √(y). */
-import { raiseSigns } from '#shared/raisedSigns.ts'
+import { raiseSigns, writeTolerances } from '#shared/raisedSigns.ts'
 import { findElement, isElement, listElements, readTexts, type XmlElement } from './wordXml.ts'
 
 const MOST_DEPTH = 60
@@ -56,12 +56,24 @@ const INNERMOST = /((?:\\[a-z]+ ?\d*)+) ?\(([^()]*)\)/i
 /** For brackets that are written by now. */
 const [OPENS, CLOSES, RAISED] = ['\u{E000}', '\u{E001}', '\u{E002}']
 
+/** Two figures over each other, as in "Ø20(+0.021/0)"; empty for all else that stands so. */
+function writeTolerance([over = '', under = '']: readonly string[]): string {
+  const [tolerance = ''] = writeTolerances([
+    { text: over, place: 'over' },
+    { text: under, place: 'under' },
+  ])
+  return tolerance === over ? '' : OPENS + tolerance.slice(1, -1) + CLOSES
+}
+
 function writeSwitch(switches: string, args: string): string {
   // An entity ends in ";", too.
   const parts = args.split(/,|(?<!&[#\w]{1,8});/)
   const enclose = (text: string) => (text.length > 1 ? OPENS + text + CLOSES : text)
   if (/^\\f/i.test(switches)) return parts.map(enclose).join('/')
-  if (/^\\r/i.test(switches)) return `${parts.length > 1 ? parts[0] : ''}√${OPENS}${parts.at(-1)}${CLOSES}`
+  if (/^\\r/i.test(switches))
+    return `${parts.length > 1 ? raiseSigns(parts[0]!.trim()) : ''}√${OPENS}${parts.at(-1)}${CLOSES}`
+  const tolerance = /^\\[as]/i.test(switches) && parts.length === 2 && writeTolerance(parts)
+  if (tolerance) return tolerance
   if (/^\\s/i.test(switches)) return `${/\\do/i.test(switches) ? '_' : RAISED}${parts.join('')}`
   const [first = '', word = ''] = parts
   return /^\\o/i.test(switches) && first.startsWith(RAISED) ? `${word}（${first.slice(1)}）` : parts.join('')

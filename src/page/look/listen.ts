@@ -55,6 +55,8 @@ const READ_TEXT = 'pre > code, pre, .prose'
 
 /** The shell's dialogs don't let the page see their fields. */
 export const WRITTEN_IN = 'input, textarea, [contenteditable="true"], quelvar-dialog'
+/** Nor does a page within the page: people play, and write a form, in the document that they look at. */
+export const OTHER_PAGES = 'iframe, embedded-view'
 
 /** "Select all" means the text that is being written, or the one that was pressed last. All else would be the whole interface. */
 export const keepSelectAllInTexts = () =>

@@ -32,13 +32,13 @@ it('verses from Word and Pages keep their lines', () => {
   expect(readPastedWords(clipboard as unknown as DataTransfer)).toBe('长亭外，\n　古道边\n芳草\n碧连天')
 })
 
-it('keeps the exponents of a question that is copied from Word or a web page', () => {
+it('keeps the exponents and tolerances of a question that is copied from Word or a web page', () => {
   const html =
-    '<style>p {}</style><p>108 秒，光速3×10<sup><span lang="EN-US">8</span></sup> m/s</p>\n<p>e=1.6×10<span style="vertical-align:super">-19</span>C，1<sup>st</sup> H<sub>2</sub>O</p><li>x<sup>2</sup>-5x=0</li>'
-  const text = '108 秒，光速3×108 m/s\r\n2. e=1.6×10-19C，1st H2O\r\n3. x2-5x=0'
+    '<style>p {}</style><p>108 秒，光速3×10<sup><span lang="EN-US">8</span></sup> m/s</p>\n<p>e=1.6×10<span style="vertical-align:super">-19</span>C，1<sup>st</sup> H<sub>2</sub>O</p><li>x<sup>2</sup>-5x=0</li><p>Ø20<sup>+0.021</sup><sub>0</sub> H7</p>'
+  const text = '108 秒，光速3×108 m/s\r\n2. e=1.6×10-19C，1st H2O\r\n3. x2-5x=0\r\nØ20+0.0210 H7'
   const read = (type: string) => (type === 'text/html' ? html : text)
   expect(readPastedWords({ files: [], getData: read } as unknown as DataTransfer)).toBe(
-    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H2O\r\n3. x²-5x=0',
+    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H2O\r\n3. x²-5x=0\r\nØ20(+0.021/0) H7',
   )
 })
 

@@ -1,5 +1,5 @@
 /** What a paste brings besides its text. */
-import { raiseSigns } from '#shared/raisedSigns.ts'
+import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
@@ -29,8 +29,23 @@ export function readOwnPicture(dragged: DataTransfer): string | undefined {
   return protocol === 'data:' || protocol === 'blob:' || isLoopbackHostname(hostname ?? '') ? picture.src : undefined
 }
 
-/** Words that stand over the line. */
+/** Words that stand over the line, and under it. */
 export const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
+const LOWERED = 'sub, [style*="vertical-align:sub"], [style*="vertical-align: sub"]'
+
+export function listPlacedTexts(page: Node): (PlacedText & { node: Text })[] {
+  const walker = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
+  const texts: (PlacedText & { node: Text })[] = []
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text
+    if (!node.data.trim()) continue
+    const isIn = (places: string) => Boolean(node.parentElement?.closest(places))
+    const place = isIn(RAISED) ? 'over' : isIn(LOWERED) ? 'under' : undefined
+    texts.push({ node, text: node.data, place })
+  }
+  return texts
+}
+
 /** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */
 const AROUND = [
   [8, 8],
@@ -39,17 +54,21 @@ const AROUND = [
   [2, 0],
 ] as const
 
-/** Programs forget in the plain text what stands over the line: of "3×10⁸" it has 3×108. */
+/** Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. */
 function keepExponents(text: string, html: string): string {
   if (!/<sup|align: ?super/i.test(html)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const style of body.querySelectorAll('style, script')) style.remove()
-  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
-  const raised: { start: number; words: string }[] = []
+  const texts = listPlacedTexts(body)
+  const tolerances = writeTolerances(texts)
+  const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
-  while (walker.nextNode()) {
-    const words = walker.currentNode.textContent!.replace(/\s/g, '')
-    if (words && walker.currentNode.parentElement!.closest(RAISED)) raised.push({ start: written.length, words })
+  for (const [at, piece] of texts.entries()) {
+    const words = piece.text.replace(/\s/g, '')
+    const start = written.length
+    if (!tolerances[at]) placed.at(-1)!.words += words
+    else if (tolerances[at] !== piece.text) placed.push({ start, words, plainly: [tolerances[at]] })
+    else if (piece.place === 'over') placed.push({ start, words, plainly: raiseSigns(words).split('') })
     written += words
   }
   // Blanks and the ends of lines differ between the two.
@@ -57,7 +76,7 @@ function keepExponents(text: string, html: string): string {
   const plain = text.replace(/\s/g, '')
   const signs = text.split('')
   let from = 0
-  for (const { start, words } of raised) {
+  for (const { start, words, plainly } of placed) {
     const found = AROUND.map(([most, behind]) => {
       const before = Math.min(most, start)
       const place = plain.indexOf(written.slice(start - before, start + words.length + behind), from)
@@ -65,7 +84,7 @@ function keepExponents(text: string, html: string): string {
     }).find((place) => place >= 0)
     if (found === undefined) continue
     from = found
-    for (const [at, sign] of raiseSigns(words).split('').entries()) signs[places[from + at]!] = sign
+    for (let at = 0; at < words.length; at++) signs[places[from + at]!] = plainly[at] ?? ''
   }
   return signs.join('')
 }

@@ -96,8 +96,10 @@ it('readers get what Word and WeChat hold: exponents, cells beside each other, l
   expect(
     paste(`
       <p class=MsoNormal align=center style="text-align:center"><span style="font-size:15.0pt;color:red">题</span></p>
-      <p class=MsoNormal>3×10<sup>8</sup></p>`),
-  ).toBe('<p style="text-align: center"><span style="color: #ff0000; font-size: 20px">题</span></p><p>3×10⁸</p>')
+      <p class=MsoNormal>3×10<sup>8</sup>，80<sup>+1</sup><sub>0</sub></p>`),
+  ).toBe(
+    '<p style="text-align: center"><span style="color: #ff0000; font-size: 20px">题</span></p><p>3×10⁸，80(+1/0)</p>',
+  )
   expect(
     paste(
       '<table><tr><td rowspan=2>类</td><td>甲</td><td>1</td></tr><tr><td>乙</td><td>2</td></tr><tr><td colspan=2>合计</td><td>3</td></tr></table>',
