@@ -233,6 +233,7 @@ it.each([
     '步骤S**2**中，将**密封环**加热至**120**℃',
     '<p>步骤S<strong>2</strong>中，将<strong>密封环</strong>加热至<strong>120</strong>℃</p>',
   ],
+  ['违禁词~~最好~~**优质**，~~亲~~', '<p>违禁词<s>最好</s><strong>优质</strong>，<s>亲</s></p>'],
   [
     'Ich habe ein~~e~~**en** Bruder und wohne in ein~~en~~**er** Wohnung. ok~~bye~~',
     '<p>Ich habe ein<s>e</s><strong>en</strong> Bruder und wohne in ein<s>en</s><strong>er</strong> Wohnung. ok~~bye~~</p>',

@@ -78,7 +78,7 @@ const isReadSo = (before: string, words: string, after: string): boolean =>
   /^[\u4e00-\u9fff]{1,4}$/.test(words) && /^[(（]/.test(after) && !ENDS_WORD.test(before)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
-const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
+const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到)$/
 /** What was taken out of a sentence has the rest of it behind, or is an old price. What is done is a whole line: "- ~~材料准备好~~". */
 const isSung = (before: string, words: string, after: string): boolean =>
   SINGS.test(before) ||

@@ -244,6 +244,17 @@ describe('sharing', () => {
     expect(uploadMarkdown).toHaveBeenCalledTimes(5)
   })
 
+  it('shares and shows the price that the agent has written since, also of a file outside its results', async () => {
+    const panel = start()
+    files.set('/手卡.md', '￥61.9')
+    await panel.handlePreviewDocument(open('/手卡.md'))
+    files.set('/手卡.md', '￥41.9')
+    await panel.shareDocumentPreview()
+    expect(uploadMarkdown).toHaveBeenCalledWith(expect.objectContaining({ content: '￥41.9' }))
+    await panel.followNamedFile()
+    expect(panel.preview).toMatchObject({ rawContent: '￥41.9', name: '/手卡.md', loading: false })
+  })
+
   it('says who the main agent is, not what the machine calls it', async () => {
     agents.main = { id: 'main', displayName: 'main', workspace: '/home/me/main' } as AgentRecord
     active = 'main'

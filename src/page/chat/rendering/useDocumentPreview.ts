@@ -146,6 +146,7 @@ export function useDocumentPreview({
   const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
+  const readNamed = () => readNamedDocument({ ...preview }, colleagues())
   async function reloadDocumentPreview(): Promise<void> {
     if (!preview.open || preview.loading) return
     const { agentContentRelativePath, source, mode, url, name } = preview
@@ -162,12 +163,10 @@ export function useDocumentPreview({
     const document = readDocument()
     if (!document.path) throw new Error('当前文档路径不可用')
     if (preview.mode !== 'markdown') return addresses.ensureLocalHtmlShareUrl(document)
-    return addresses.ensureMarkdownShareUrl({
-      ...document,
-      title: preview.name,
-      content: preview.rawContent,
-      agentName: resolveAgentName(activeAgent()),
-    })
+    const told = { title: preview.name, agentName: resolveAgentName(activeAgent()) }
+    // The agent may have written on since it was opened: friends must not get the old price.
+    const { rawContent: content = '' } = await readNamed()
+    return addresses.ensureMarkdownShareUrl({ ...document, ...told, content })
   }
   async function share(
     busy: 'copy' | 'open',
@@ -235,6 +234,12 @@ export function useDocumentPreview({
       if (isPart) preview.updatedAt = 0
       if (preview.loading) isOutdated = true
       else await reloadContentFile()
+    },
+    /** Nobody tells of changes outside the results' folder. */
+    async followNamedFile(): Promise<void> {
+      const { open, loading, error, isLoaded, source, mode, agentContentRelativePath } = preview
+      const isFollowed = agentContentRelativePath !== '' || source !== 'local' || mode !== 'markdown'
+      if (open && isLoaded && !loading && !error && !isFollowed) await load({}, readNamed, true)
     },
     /** A document links to others beside it. False when the address leads elsewhere. */
     openNeighbour(address: string): boolean {
