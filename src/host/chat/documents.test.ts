@@ -681,6 +681,15 @@ describe('workbooks', () => {
       '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
     )
   })
+  it('tell the days before 1900 that other programs write', async () => {
+    const sheet = {
+      A1: { t: 'n', v: -17063, z: 'yyyy-mm-dd' },
+      B1: { t: 'n', v: 46390, z: 'yyyy-mm-dd' },
+      '!ref': 'A1:B1',
+    }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '墓'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('墓.xlsx', file)).data!.text).toBe('# 工作表 墓\n1853/4/12\t2027-01-03')
+  })
   it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
     for (const [date1904, v] of [
       [false, 46390],

@@ -101,6 +101,13 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
   cell.w = w.replace(unclear, format(pattern, isFrom1904 ? v + DAYS_TO_1904 : v))
 }
 
+/** Excel has no days before 1900, but other programs write those of a grave. The reader shows none of them, and is a day late. */
+function writeOutOldDay(cell: CellObject): void {
+  if (cell.t !== 'd' || cell.w !== '' || !(cell.v instanceof Date) || cell.v.getUTCFullYear() > 1899) return
+  const day = new Date(cell.v.getTime() - 24 * 60 * 60 * 1000)
+  cell.w = [day.getUTCFullYear(), day.getUTCMonth() + 1, day.getUTCDate()].join('/')
+}
+
 const RUN = /<(?:\w+:)?r>/
 const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
 const RUN_LOOKS = /<(?:\w+:)?rPr\b/
@@ -218,6 +225,7 @@ export function writeOutCells(
     keepPattern(cell, format)
     keepEra(cell, format)
     writeOutDay(cell, format)
+    writeOutOldDay(cell)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
