@@ -135,13 +135,19 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
   return rows.some((row) => row >= Number(first) && row <= Number(last))
 }
 
+/** House, stairs and flat: "3-2-802" is no second of March, and "12-25-2026" no flat. */
+const FLAT = /(?<![\d-])\d{1,3}-\d{1,2}-(?!(?:19[5-9]|20[2-9])\d(?!\d))\d{3,4}(?![\d-])/g
 /** People ask for 12月25日 where a sheet has 2026-12-25 or 12/25/26. */
 const DAY = /(?<!\d)(\d{1,2}) ?[月/-] ?(\d{1,2})(?!\d)/g
-const readDays = (text: string) => [...text.matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
+const readDays = (text: string) =>
+  [...text.replace(FLAT, ' ').matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
 
 /** "I247.5/123" is one book of a catalogue, while its "247.5" looks like a clause and its "5/12" like a day of many. */
 const SHELF_MARK = /(?<![a-z\d])[a-z]{1,2}\d[\w.+#:=()*-]{0,30}\/[\w.:=*-]{0,30}\w/g
-const readShelfMarks = (text: string): readonly string[] => text.normalize('NFKC').toLowerCase().match(SHELF_MARK) ?? []
+function readPlaces(text: string): readonly string[] {
+  const words = text.normalize('NFKC').toLowerCase()
+  return [SHELF_MARK, FLAT].flatMap((place) => words.match(place) ?? [])
+}
 
 /** Sums are none: "1,200,000", "1200000元". */
 const makeCodePattern = (gap: string) =>
@@ -155,7 +161,8 @@ const MOST_CODES = 20
 
 /** Customs, carriers and banks part the figures of a code: who asks for 8517622990 or MSKU1628639 means 8517.62.29.90 and MSKU 162863-9. */
 function findCodes(question: string): RegExp | undefined {
-  const text = question.normalize('NFKC')
+  // Several of them are parted by "，", which would become the "," of a sum.
+  const text = question.replaceAll('，', '、').normalize('NFKC')
   const codes = CODES.flatMap((pattern) => text.match(pattern) ?? [])
     .filter((code) => !DATE.test(code))
     .map((code) => [...code.replace(/\D/g, '')].join('[-./ ]?'))
@@ -204,9 +211,9 @@ export function selectRelevantChunks(
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const days = readDays(query)
-  const marks = readShelfMarks(query)
-  const holdsBook = ({ text }: DocumentChunk) =>
-    marks.length > 0 && readShelfMarks(text).some((mark) => marks.includes(mark))
+  const places = readPlaces(query)
+  const holdsPlace = ({ text }: DocumentChunk) =>
+    places.length > 0 && readPlaces(text).some((place) => places.includes(place))
   const codes = findCodes(query)
   const isWanted = (chunk: DocumentChunk) =>
     changed.has(chunk) ||
@@ -219,7 +226,7 @@ export function selectRelevantChunks(
       score +
       CHANGE_WEIGHT *
         (Number(isWanted(chunk)) +
-          Number(holdsBook(chunk)) +
+          Number(holdsPlace(chunk)) +
           Number(codes?.test(chunk.text) ?? false) +
           countSheetNames(chunk.label, query))
     )
