@@ -1,6 +1,6 @@
 /**
- * Pictures, sounds, films and style sheets whose names a page's program puts together: `img/${piece.name}.jpg`,
- * 'card_' + i + '.png'.
+ * Pictures, sounds, films, style sheets and figures whose names a page's program puts together: `img/${piece.name}.jpg`,
+ * 'card_' + i + '.png', `${site}.csv`.
  */
 import fs from 'node:fs'
 import path from 'node:path'
@@ -17,7 +17,7 @@ const MOST_FOLDERS = 20
 const MOST_FILES = 500
 
 const isMedium = (file: string): boolean =>
-  /^(?:image|audio|video|text\/css)\b/.test(resolvePreviewServerContentType(file))
+  /^(?:image|audio|video|text\/css|text\/csv|application\/json)\b/.test(resolvePreviewServerContentType(file))
 
 function readMedia(folder: string, root: string): readonly string[] {
   try {
@@ -84,6 +84,15 @@ const GUIDE = `function (files) {
       set: function (source) { own.set.call(this, find(source) || source) },
     })
   })
+  var ask = window.fetch
+  if (ask) window.fetch = function (source, options) {
+    return ask.call(window, (typeof source === 'string' && find(source)) || source, options)
+  }
+  var begin = XMLHttpRequest.prototype.open
+  XMLHttpRequest.prototype.open = function (method, source) {
+    arguments[1] = find(source) || source
+    return begin.apply(this, arguments)
+  }
   // Those that are written as markup.
   addEventListener('error', function (event) {
     var name = event.target.tagName === 'LINK' ? 'href' : 'src'

@@ -52,9 +52,9 @@ function readLocalReference(reference: string): string {
       : ''
   }
   if (/^~[\\/]/.test(text) || (isWindows() && /^[a-z]:[\\/]/i.test(text))) return expandUserHomePath(text)
-  return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2}|[#?])|\{\{|\$\{/i.test(text)
-    ? ''
-    : decodeLeniently(text.replace(/[#?].*$/s, ''))
+  // "data.csv?t=${Date.now()}" names a file, "${site}.csv" none.
+  const name = text.replace(/[#?].*$/s, '')
+  return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2})|\{\{|\$\{/i.test(name) ? '' : decodeLeniently(name)
 }
 
 function findFile(folder: string, reference: string, { root }: Work): string {
@@ -448,7 +448,8 @@ async function inlineResources(html: string, folder: string, site: Site): Promis
   const files: Record<string, string> = {}
   for (const name of findComputedNames([page, ...work.lists].join('\n'), folder, site.root)) {
     // It is a file's real name: "精修#12.jpg" is no place in a file "精修".
-    const address = await placeAsked(folder, encodeURIComponent(name), work, { isOwnFile: true })
+    const isOwnFile = !/\.(?:csv|json)$/i.test(name)
+    const address = await placeAsked(folder, encodeURIComponent(name), work, { isOwnFile })
     if (address) files[path.posix.normalize(name)] = address
   }
   // The only program may be `onchange="…"`.

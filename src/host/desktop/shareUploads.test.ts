@@ -128,6 +128,7 @@ it('brings everything else along that a page names, and tells what is not there'
 
 it.each([
   ["fetch('月度 1.json?t=' + Date.now())", "fetch('@' + Date.now())"],
+  ['fetch(`月度 1.json?t=${Date.now()}`)', 'fetch(`@`)'],
   ['d3.json("月度 1.json")', 'd3.json("@")'],
   ["Papa.parse('月度 1.json', { download: true })", "Papa.parse('@', { download: true })"],
   ["$.getJSON('./月度 1.json')", "$.getJSON('@')"],
@@ -178,6 +179,13 @@ it('a quiz shows the pictures whose names its program puts together, and no othe
   const address = Object.keys(beside).find((name) => beside[name] === 'img/簋.jpg')
   expect(html).toContain(`"img/簋.jpg":"${address}"`)
   expect(html.indexOf('"img/簋.jpg"')).toBeLessThan(html.indexOf('fetch('))
+})
+
+it('a chart has the figures of each place that its program asks for', async () => {
+  write({ 'site/东湖.csv': '8.1', 'site/客户.csv': 'secret' })
+  const html = await share(`<select><option value="东湖"></select><script>fetch(\`\${site}.csv\`)</script>`)
+  expect(html).toContain(`${JSON.stringify({ '东湖.csv': data('text/csv;charset=utf-8', '8.1') }).slice(0, 20)}`)
+  expect(html).not.toContain('客户')
 })
 
 it('an album shows what it loads late, and photos whose names hold signs of addresses', async () => {

@@ -10,7 +10,8 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
   if (markup !== undefined) event.clipboardData!.setData('text/html', markup)
 }
 
-const AMOUNT = /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+)?\s*%?\)?$/
+const AMOUNT =
+  /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+(?:e[-+]?\d{1,2})?)?\s*%?\)?$/i
 /** With its time, too: whoever copies orders wants them by month. */
 const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}(?: \d{1,2}:\d\d(?::\d\d)?)?$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
@@ -42,6 +43,11 @@ function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: stri
  * "127,532.95" a narrow column of Calc shows 127533.
  */
 function addValue(cell: Element, words: string): void {
+  // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
+  if (/e/i.test(words)) {
+    cell.setAttribute('sdval', String(Number(words)))
+    return setFormat(cell, { calc: '0.00E+00' })
+  }
   const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
   const isPlain = !sign.includes('(') && !percent
   // Excel knows all others by their signs.
