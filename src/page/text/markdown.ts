@@ -128,6 +128,13 @@ function useQuickTables({ block }: MarkdownIt): void {
   )
 }
 
+/**
+ * Brackets behind a source or a remark lead nowhere, and their words would be gone: "[1](修订前1.5%)", "[录音](03:12)",
+ * "[女工](1965.8—2026.1)". "notes.md:12" is a file, and "stats.gov.cn/sj" a page.
+ */
+const IS_ADDRESS =
+  /^(?:[a-z][a-z\d+.-]*:(?!\d)|[./~#?\\]|[a-z]:[\\/]|www\.)|[\\/](?!\d+(?:\D|$))|\.[a-z]\w{0,7}(?:[:?#/]|$)|^[a-z_-]*$/i
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(useFences)
@@ -150,8 +157,7 @@ function createParser(): MarkdownIt {
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is
   // read, and "[副歌](×2)" how often it is sung.
-  parser.validateLink = (address) =>
-    /^file:/i.test(address) || (isAllowed(address) && /[./:#?]|^[a-z_-]*$/i.test(address))
+  parser.validateLink = (address) => /^file:/i.test(address) || (isAllowed(address) && IS_ADDRESS.test(address))
   // "A. is    B. are": what stands apart on a worksheet stays apart.
   const drawText = renderer.rules.text!
   renderer.rules.text = (tokens, index, ...rest) => {
