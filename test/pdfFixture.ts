@@ -2,6 +2,7 @@ export type PdfOptions = {
   /** Chinese texts in the older national encoding, whose characters no embedded table explains. */
   isChinese?: boolean
   isProtected?: boolean
+  font?: string
   /** What lies over each page. */
   annotations?: readonly string[]
 }
@@ -9,11 +10,11 @@ export type PdfOptions = {
 /** A PDF with these lines on its pages. `text` gives each line as PDF writes it: "(Hello)" or "<c4e3>". */
 export function makePdf(
   pages: readonly string[][],
-  { isChinese = false, isProtected = false, annotations = [] }: PdfOptions = {},
+  { isChinese = false, isProtected = false, font: name = 'Helvetica', annotations = [] }: PdfOptions = {},
 ): Buffer {
   const font = isChinese
     ? '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /GBK-EUC-H /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 4 /FontBBox [0 -200 1000 900] /ItalicAngle 0 /Ascent 800 /Descent -200 /CapHeight 700 /StemV 80 >> >>] >>'
-    : '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>'
+    : `<< /Type /Font /Subtype /Type1 /BaseFont /${name} >>`
   const pageNumber = (at: number) => 4 + at * 2
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',

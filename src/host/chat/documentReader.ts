@@ -17,6 +17,7 @@ import {
   WORKSHEET_ROWS,
 } from './documentText.ts'
 import type { DocumentJob, Worksheet } from './documentText.ts'
+import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
@@ -153,12 +154,13 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: string[] = []
+  const codeBefore: CodeBefore = {}
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
-    const { items } = (await page.getTextContent()) as { items: PdfTextItem[] }
+    const { items, styles } = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
-    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn)))
+    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn), styles, codeBefore))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -5,6 +5,7 @@ import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
+import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { fillGaps, type PdfTextItem } from './pdfGaps.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
@@ -58,14 +59,26 @@ const readLookalike = (sign: string) =>
   LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
 
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
-export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
-  const text = fillGaps(items)
-    .map(({ str = '', hasEOL }) => (hasEOL ? `${str}\n` : str))
-    .join('')
-  return normalizeDocumentText(
-    text
-      .split('\n')
-      .map((line) => line.trim())
+export function normalizePdfTextItems(
+  items: readonly PdfTextItem[],
+  styles: PdfStyles = {},
+  codeBefore: CodeBefore = {},
+): string {
+  const lines: PdfTextItem[][] = [[]]
+  for (const item of fillGaps(items)) {
+    lines.at(-1)!.push(item)
+    if (item.hasEOL) lines.push([])
+  }
+  const code = writeOutCode(lines, styles, codeBefore)
+  return tidyRows(
+    lines
+      .flatMap(
+        (pieces, at) =>
+          code.get(at) ??
+          joinPieces(pieces)
+            .split('\n')
+            .map((line) => line.trim()),
+      )
       .filter(Boolean)
       .join('\n')
       .replace(LOOKALIKES, readLookalike),
@@ -163,7 +176,7 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
 }
 
 export function describePdfDocument(pages: readonly string[]): ParsedDocument {
-  const sections = pages.map((text, at) => ({ label: `第 ${at + 1} 页`, text: normalizeDocumentText(text) }))
+  const sections = pages.map((text, at) => ({ label: `第 ${at + 1} 页`, text: tidyRows(text) }))
   return {
     documentType: 'pdf',
     text: joinSections(sections),

@@ -849,6 +849,60 @@ describe('PDF files', () => {
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
     expect(normalizePdfTextItems(accent)).toBe('le caf´e')
   })
+  it('keep code indented, also overleaf and in the passages of a long page', async () => {
+    const put = (line: string, row: number) => {
+      const text = line.trimStart()
+      return `() Tj 1 0 0 1 ${50 + 7.2 * (line.length - text.length)} ${750 - 12 * row} Tm (${text.replace(/[()\\]/g, '\\$&')})`
+    }
+    const steps = Array.from({ length: 50 }, (_, at) => `        if x == ${at}: s += ${at}`)
+    const pages = [
+      ['def count(a):', '    for x in a:', ...steps],
+      ['        s -= 1', '    return s', 'print(count([1, 2]))'],
+    ]
+    const written = pages.map((lines) => lines.map(put))
+    const { data } = await parse('讲义.pdf', makePdf(written, { font: 'Courier' }))
+    const passages = buildDocumentChunks(data!.sections)
+    expect(passages.length).toBeGreaterThan(2)
+    expect(passages.map(({ text }) => text).join('\n')).toBe(pages.flat().join('\n'))
+  })
+  it('keep trees in shape, and comments in Chinese, but no blanks of a typed letter or of Chinese prose', () => {
+    /** Letters are 5 wide and begin 6 apart, Chinese takes 10. */
+    const type = (text: string, { fontFamily = 'monospace', numberFont = 'Mono' } = {}) => {
+      const items = text.split('\n').flatMap((line, row) => {
+        const pieces = [...line.matchAll(/[\u2E80-\uFFFF]+|[!-~]+(?: [!-~]+)*/g)]
+        return pieces.map(([str], at) => {
+          const before = line.slice(0, pieces[at]!.index)
+          const x = 50 + 6 * before.length + 4 * (before.match(/[\u2E80-\uFFFF]/g)?.length ?? 0)
+          const isChinese = str >= '\u2E80'
+          return {
+            str,
+            width: isChinese ? str.length * 10 : str.length * 6 - 1,
+            transform: [10, 0, 0, 10, x, 700 - 12 * row],
+            fontName: isChinese ? 'Song' : at === 0 && /^\d+$/.test(str) ? numberFont : 'Mono',
+            hasEOL: at === pieces.length - 1,
+          }
+        })
+      })
+      return normalizePdfTextItems(items, { Mono: { fontFamily }, Song: { fontFamily: 'monospace' } })
+    }
+    const trim = (text: string) => text.replace(/^ +/gm, '')
+    const tree = '    根\n   / \\\n  左   b\n / \\\n1   6'
+    expect(type(tree)).toBe(tree)
+    const code = 'def f(a):\n    """\n    求和\n    """\n    s = 0      # 总数\n    return s'
+    expect(type(code)).toBe(code)
+    expect(type(code, { fontFamily: 'serif' })).not.toContain('  ')
+    const listing = ' 9  while x:\n10      x -= 1\n11  print(x)'
+    expect(type(listing, { numberFont: 'Small' })).toBe(listing)
+    const letter =
+      'Dear Ann:\n     the goods that you asked for will come on Monday, as agree-\n   ments (see there) say; please keep some room for them.\n          Li'
+    expect(type(letter)).toBe(trim(letter))
+    const form = '   ORDER #12\n=========\nName:\n     Address:\n   [ ] new\n   [ ] used'
+    expect(type(form)).toBe(trim(form))
+    const contract = '    2026年，双方签订本合同，金额为1200元：\n1.甲方应当遵守本合同(a)的各项条款；\n    3年内有效。'
+    expect(type(contract)).toBe(trim(contract))
+    const statement = '| 12/25 |            1,200.00 |\n'.repeat(80).trim()
+    expect(type(statement)).toBe(statement.replace(/ +/g, ' '))
+  })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
       '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',

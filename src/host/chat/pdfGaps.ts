@@ -11,10 +11,10 @@ export type PdfTextItem = {
 const WIDEST_INNER_GAP = 0.6
 const SMALL_SIGN = 0.4
 
-const startOf = ({ transform }: PdfTextItem) => transform?.[4] ?? 0
-const widthOf = ({ width = 0 }: PdfTextItem) => width
-const endOf = (item: PdfTextItem) => startOf(item) + widthOf(item)
-const heightOf = ({ transform }: PdfTextItem) => transform?.[0] ?? 0
+export const startOf = ({ transform }: PdfTextItem) => transform?.[4] ?? 0
+export const widthOf = ({ width = 0 }: PdfTextItem) => width
+export const endOf = (item: PdfTextItem) => startOf(item) + widthOf(item)
+export const heightOf = ({ transform }: PdfTextItem) => transform?.[0] ?? 0
 /** An accent and its letter lie over each other, too, but come from one font. */
 const isOn = (piece: PdfTextItem, sign: PdfTextItem) =>
   piece.fontName !== sign.fontName &&

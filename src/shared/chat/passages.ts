@@ -20,8 +20,9 @@ const MOST_HEAD_LENGTH = 400
 /** The number of a clause or chapter, which many people indent. */
 export const CLAUSE_HEADING = /^\s*第\s?[\d０-９零〇○一二两三四五六七八九十百千]{1,9}\s?[编篇章节条]/
 
-/** The blank cells that a first row begins with keep its others below their names. */
-export const tidyRows = (text: string): string => (/^\t+(?=\S)/.exec(text)?.[0] ?? '') + normalizeDocumentText(text)
+/** The blank cells that a first row begins with keep its others below their names, and a line of code its place in the loop. */
+export const tidyRows = (text: string): string =>
+  (/^(?:\t+| +)(?=\S)/.exec(text)?.[0] ?? '') + normalizeDocumentText(text)
 
 interface Line {
   text: string
