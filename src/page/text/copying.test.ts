@@ -75,6 +75,16 @@ it.each(['', '\n\n| 曲目 | 领唱 |\n|---|---|\n| 送别 | 王敏 |'])(
   },
 )
 
+it('marks of a previewed Word table stay beside their pupils, also as plain text', () => {
+  const page = document.createElement('div')
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell && `<p>${cell}</p>`}</td>`).join('')}</tr>`
+  page.innerHTML = `<p>期末</p><table>${row('王子涵', '', '60.5')}${row('李雨桐', '80', '')}</table>`
+  document.body.append(page)
+  getSelection()!.selectAllChildren(page)
+  const text = catchCopy(page, copyCells).get('text/plain')!
+  expect(text.trim().split(/\n+/)).toEqual(['期末', '王子涵\t\t60.5', '李雨桐\t80'])
+})
+
 it('what is selected over several messages brings its words to Word, line by line', () => {
   const talk = document.createElement('div')
   talk.innerHTML = `<div class="prose">${renderTypedText(['长亭外，\n    古道边'])}</div><small>12:30</small>

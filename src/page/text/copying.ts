@@ -117,15 +117,25 @@ function indentMarks(marked: ParentNode, blank: string): void {
   for (const [index, mark] of marks.entries()) mark.prepend(blank.repeat(3 * (depths[index]! - outermost)))
 }
 
+const spread = (text: string) => text.replaceAll('  ', '\u00a0 ').replaceAll('  ', ' \u00a0')
+
+/** What keeps the gaps of a previewed worksheet apart is the style of its page, which stays behind. */
+function spreadGaps(content: ParentNode): void {
+  const { defaultView } = content.ownerDocument ?? {}
+  if (!defaultView || defaultView === window) return
+  const walker = content.ownerDocument!.createTreeWalker(content, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text
+    text.data = spread(text.data.replaceAll('\t', '    '))
+  }
+}
+
 /** Programs for writing keep neither blanks that follow one another, nor the ends of lines, nor how far a point is indented. */
 export function writeOutBlanks(content: ParentNode): void {
   indentMarks(content, '\u00a0')
+  spreadGaps(content)
   for (const words of content.querySelectorAll('[style^="white-space:pre-wrap"]')) {
-    const lines = words.textContent
-      .replace(/\n$/, '')
-      .replaceAll('  ', '\u00a0 ')
-      .replaceAll('  ', ' \u00a0')
-      .split('\n')
+    const lines = spread(words.textContent.replace(/\n$/, '')).split('\n')
     const written = lines.flatMap((line, index) => (index > 0 ? [document.createElement('br'), line] : [line]))
     if (words.matches('pre')) {
       const letter = document.createElement('p')
@@ -152,14 +162,36 @@ function readRange(words: Element): Range | undefined {
 }
 
 const readText = (copied: Element): string =>
-  copied.querySelector('s, blockquote, li, [role="list"]')
+  copied.querySelector('s, blockquote, li, [role="list"], td p')
     ? readMarkedText(copied)
     : copied.ownerDocument.getSelection()!.toString()
+
+/** The cells of a Word document hold paragraphs, each of which would be a line of its own: nobody could tell whose mark "60.5" is. */
+function writeRows(marked: Element): void {
+  for (const table of marked.querySelectorAll('table')) {
+    if (!table.querySelector('td p') || table.parentElement!.closest('table')) continue
+    const rows = [...table.rows].map(({ cells }) => {
+      const between = cells.length > 1 ? ' ' : '\n'
+      return Array.from(cells, (cell) => {
+        const paragraphs = Array.from(cell.querySelectorAll('p'), ({ textContent }) => textContent)
+        return paragraphs.length > 0 ? paragraphs.join(between) : cell.textContent
+      }).join('\t')
+    })
+    const writeLine = (words: string) => {
+      const line = marked.ownerDocument.createElement('div')
+      line.style.whiteSpace = 'pre'
+      line.textContent = words
+      return line
+    }
+    table.replaceWith(...rows.join('\n').split('\n').map(writeLine))
+  }
+}
 
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
+  writeRows(marked)
   // Typed points have their marks among the words.
   const points = [...marked.querySelectorAll('ul:not([style]) > li')]
   for (const point of points.length > 1 ? points : []) {
