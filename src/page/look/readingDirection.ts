@@ -9,3 +9,11 @@ export function isReadFromRight(words: string): boolean {
     FROM_RIGHT.test(letters[0] ?? '') && letters.filter((letter) => FROM_RIGHT.test(letter)).length > letters.length / 2
   )
 }
+
+const GROUP = String.raw`\(?\d(?:[\d.,:/]*\d)?\)?`
+const BETWEEN = String.raw`(?:[ \u00a0\u202f](?:[-–—/][ \u00a0\u202f])?|[-–—])`
+const UNIT = String.raw`(?:[ \u00a0\u202f]?(?:[€$£₽%]|°?[A-Za-z]{1,4}(?:/[A-Za-z]{1,3})?)(?![A-Za-z]))`
+const FIGURES = new RegExp(`([+]?${GROUP}(?:${BETWEEN}${GROUP})+${UNIT}?)`)
+
+/** Among words that are read from the right, browsers turn "12 500 MAD" and "+212 5 22 48" round, group by group. Each second part is such figures. */
+export const partFigures = (text: string): string[] => text.split(new RegExp(FIGURES, 'g'))

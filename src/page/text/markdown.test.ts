@@ -318,6 +318,16 @@ it('lays out Arabic from the right, and no Chinese sentence or list with an Arab
   expect(rows('姓名')).toMatch(/^<table>/)
 })
 
+it('keeps prices and phone numbers in their order among Arabic words, and Arabic in its own on a label', () => {
+  const draw = (source: string) =>
+    renderChatMarkdown(source).replaceAll('<bdi dir="ltr">', '[').replaceAll('</bdi>', ']')
+  expect(draw('السعر 12 500 MAD للطن، الهاتف +212 5 22 48 12 34.\n\n- الشحن 3 200,00 €\n- EUR/t 1 250')).toBe(
+    '<p dir="rtl">السعر [12 500 MAD] للطن، الهاتف [+212 5 22 48 12 34].</p>\n<ul dir="rtl">\n<li>الشحن [3 200,00 €]</li>\n<li>[EUR/t 1 250]</li>\n</ul>\n',
+  )
+  const label = draw('| Deutsch | العربية |\n|---|---|\n| 3 g Tee in 150 ml Wasser, 80 °C | 150 مل ماء (80 °C) |')
+  expect(label).toContain('<td>3 g Tee in 150 ml Wasser, 80 °C</td>\n<td dir="rtl">')
+})
+
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')

@@ -119,13 +119,14 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
  */
 function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
   const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
-  const isCommon = terms.map(
-    (term, at) =>
-      chunks.length >= LONG_DOCUMENT &&
-      !isClause(term) &&
-      scores.filter((score) => score[at]! > 0).length > chunks.length / 2,
-  )
-  return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
+  // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
+  const weights = terms.map((term, at) => {
+    if (isClause(term)) return 1
+    const holders = scores.filter((score) => score[at]! > 0).length
+    const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
+    return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
+  })
+  return scores.map((score) => sum(score.map((value, at) => value * weights[at]!)))
 }
 
 /** "第2003行不对": the passages of a sheet tell their rows. */

@@ -174,6 +174,13 @@ describe('passages of a document', () => {
       ['0', '1', '2', '20'],
     ])
   })
+  it('looks first for what few passages hold', () => {
+    const common = '访：关于工作，你觉得什么是体面？'
+    const texts = [common, common, common, '答：算法看我慢了就不派单。', common, common]
+    const documentChunks = texts.map((text, id) => ({ id: String(id), label: '', text }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, '关于算法，他的原话是什么？', 25)
+    expect(chosen?.id).toBe('3')
+  })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
     const documentChunks = [...Array(30).keys()].map((id) => ({
