@@ -57,6 +57,18 @@ it('counts once what the first press has changed: 发送 that became 停止, an 
   expect(tick.checked).toBe(true)
 })
 
+it('gives slow hands their time before it takes points or ends an answer, but hears who insists', () => {
+  const [card, buy, stop] = draw(
+    '<button>小说助手</button><button data-costly>购买</button><button data-costly>停止</button>',
+  )
+  const [bought, stopped] = [listenTo(buy!), listenTo(stop!)]
+  press(card!, 0)
+  press(buy!, 850)
+  press(card!, 3000)
+  for (const at of [3600, 4210]) press(stop!, at)
+  expect([bought, stopped].map((heard) => heard.mock.calls.length)).toEqual([0, 1])
+})
+
 it('chooses one hour: the next one moves under the pointer', () => {
   const [eight, ten] = draw(
     '<div class="el-popper"><p class="el-time-spinner__item">08</p><p class="el-time-spinner__item">10</p></div>',

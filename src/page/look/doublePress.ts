@@ -5,6 +5,8 @@
  * says so: `data-quick` on it or around it.
  */
 const DOUBLE_PRESS_MS = 500
+/** Slow hands need longer, and systems let them. What costs points or breaks something off waits for them: `data-costly`. */
+const SLOW_PRESS_MS = 1200
 /** Nobody decides so fast on the next of several things that are quickly taken away: a double click takes one. */
 const HASTE_MS = 250
 /** A hand is never quite still. */
@@ -20,7 +22,7 @@ const LAYERS =
   '.el-picker-panel td, .el-time-spinner__item, .el-overlay, .el-popper, .el-image-viewer__wrapper, [role="dialog"], body'
 const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
 
-type Press = { control: Element | null; state: string; at: number; x: number; y: number }
+type Press = { control: Element | null; state: string; begunAt: number; at: number; x: number; y: number }
 
 /** Letters that were typed in a field in between are no change of the field. */
 function readState(control: Element): string {
@@ -36,11 +38,22 @@ function readState(control: Element): string {
 
 function readPress({ target, timeStamp, clientX, clientY }: MouseEvent): Press {
   const control = target instanceof Element ? (target.closest(CONTROLS) ?? target.closest(LAYERS)) : null
-  return { control, state: control ? readState(control) : '', at: timeStamp, x: clientX, y: clientY }
+  return {
+    control,
+    state: control ? readState(control) : '',
+    begunAt: timeStamp,
+    at: timeStamp,
+    x: clientX,
+    y: clientY,
+  }
 }
 
+/** Whoever presses 停止 again and again means it. */
+const isSoon = ({ control, at }: Press, before: Press): boolean =>
+  at - before.at < DOUBLE_PRESS_MS ||
+  (Boolean(control?.closest('[data-costly]')) && at - before.begunAt < SLOW_PRESS_MS)
 const follows = (press: Press, before: Press): boolean =>
-  press.at - before.at < DOUBLE_PRESS_MS && Math.hypot(press.x - before.x, press.y - before.y) <= SAME_PLACE_PX
+  isSoon(press, before) && Math.hypot(press.x - before.x, press.y - before.y) <= SAME_PLACE_PX
 const isQuick = (control: Element | null): boolean => Boolean(control?.closest('[data-quick]'))
 
 /** Before everybody else, so from the first moment of the page on. */
@@ -55,7 +68,7 @@ export function countDoublePressesOnce(): () => void {
     const isSecond = first !== undefined && follows(press, first) && !isMeant
     isRefused = isSecond && (isOther || press.state !== first!.state)
     // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
-    first = isSecond ? { ...press, control: first!.control, state: first!.state } : press
+    first = isSecond ? { ...press, control: first!.control, state: first!.state, begunAt: first!.begunAt } : press
   }
 
   function filter(event: Event): void {
