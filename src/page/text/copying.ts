@@ -39,10 +39,20 @@ function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: stri
 
 /**
  * In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside
- * it. Currencies would get lost. Of "8471.30" and "iOS | 17.0" both programs drop the last figure, and customs know no 8471.3; of
+ * it. Of "8471.30" and "iOS | 17.0" both programs drop the last figure, and customs know no 8471.3; of
  * "127,532.95" a narrow column of Calc shows 127533.
  */
 function addValue(cell: Element, words: string): void {
+  // Of currencies, Calc brings these two along, and shows them only as it writes them itself.
+  const [, before = '', currency, behind = '', amount = '', cents = ''] =
+    /^([-+(]*)\s*([¥￥$])\s*([-+(]*)([\d,]+)(\.\d\d?)?\)?$/.exec(words) ?? []
+  if (currency) {
+    const [language, sign] = currency === '$' ? [1033, '$'] : [2052, '￥']
+    const pattern = `${sign}#,##0${cents && '.00'}`
+    const value = Number(amount.replaceAll(',', '') + cents)
+    cell.setAttribute('sdval', String(/[-(]/.test(before + behind) ? -value : value))
+    return cell.setAttribute('sdnum', `${language};${language};${pattern};[RED]-${pattern}`)
+  }
   // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
   if (/e/i.test(words)) {
     cell.setAttribute('sdval', String(Number(words)))

@@ -71,7 +71,10 @@ it.each([
   ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
   ['127,532.95', '127532.95', '1033;0;#,##0.00'],
   ['-1,200.5', null, null],
-  ['(¥800.00)', null, null],
+  ['(¥800.00)', '-800', '2052;2052;￥#,##0.00;[RED]-￥#,##0.00'],
+  ['¥1,280', '1280', '2052;2052;￥#,##0;[RED]-￥#,##0'],
+  ['-$3.2', '-3.2', '1033;1033;$#,##0.00;[RED]-$#,##0.00'],
+  ['€1,280.00', null, null],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy(`|项目|支出|\n|---|---|\n|（1）|${figure}|`)
