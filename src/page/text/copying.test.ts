@@ -85,6 +85,15 @@ it('marks of a previewed Word table stay beside their pupils, also as plain text
   expect(text.trim().split(/\n+/)).toEqual(['期末', '王子涵\t\t60.5', '李雨桐\t80'])
 })
 
+it('a photo is as wide in Word as on the screen', () => {
+  const words = document.createElement('div')
+  words.innerHTML = '<p>缺陷</p><p><img src="https://a.example/1.jpg"></p><p>已整改</p>'
+  Object.defineProperty(words.querySelector('img'), 'clientWidth', { value: 320 })
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  expect(catchCopy(words, copyPassage).get('text/html')).toContain('<img src="https://a.example/1.jpg" width="320">')
+})
+
 it('what is selected over several messages brings its words to Word, line by line', () => {
   const talk = document.createElement('div')
   talk.innerHTML = `<div class="prose">${renderTypedText(['长亭外，\n    古道边'])}</div><small>12:30</small>

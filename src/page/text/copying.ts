@@ -140,10 +140,23 @@ function spreadGaps(content: ParentNode): void {
   }
 }
 
+/** A phone's photo, which is small on the screen, would be a metre wide there. */
+function keepPictureSizes(content: ParentNode): void {
+  const pictures = content.querySelectorAll('img')
+  if (pictures.length === 0) return
+  const shown = [document, content.ownerDocument ?? document].flatMap((page) => [...page.querySelectorAll('img')])
+  const widths = new Map(shown.map(({ src, clientWidth }) => [src, clientWidth]))
+  for (const picture of pictures) {
+    const width = widths.get(picture.src)
+    if (width) picture.setAttribute('width', String(width))
+  }
+}
+
 /** Programs for writing keep neither blanks that follow one another, nor the ends of lines, nor how far a point is indented. */
 export function writeOutBlanks(content: ParentNode): void {
   indentMarks(content, '\u00a0')
   spreadGaps(content)
+  keepPictureSizes(content)
   for (const words of content.querySelectorAll('[style^="white-space:pre-wrap"]')) {
     const lines = spread(words.textContent.replace(/\n$/, '')).split('\n')
     const written = lines.flatMap((line, index) => (index > 0 ? [document.createElement('br'), line] : [line]))
