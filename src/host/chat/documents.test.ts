@@ -681,6 +681,16 @@ describe('workbooks', () => {
       '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
     )
   })
+  it.each([
+    ['[$-804]aaaa;@', '星期日'],
+    ['m/d aaa', '1/3 周日'],
+    ['[$-411]aaaa', '日曜日'],
+    ['h:mm AM/PM', '12:00 AM'],
+  ])('tell the weekday that the format %s asks for', async (z, day) => {
+    const sheet = { A1: { t: 'n', v: 46390, z }, '!ref': 'A1' }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '预约'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('预约.xlsx', file)).data!.text).toBe(`# 工作表 预约\n${day}`)
+  })
   it('tell the days before 1900 that other programs write', async () => {
     const sheet = {
       A1: { t: 'n', v: -17063, z: 'yyyy-mm-dd' },

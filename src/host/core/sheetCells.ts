@@ -36,6 +36,21 @@ const writeOutPattern = (pattern: string): string =>
     return /^[ -~]|^上午/.test(part) ? part : `"${part}"`
   })
 
+/** What is quoted or in brackets, and "AM/PM", is no weekday. */
+const WEEKDAY = /"[^"]*"|\\.|\[[^\]]*\]|A\/P|AM\/PM|a{3,4}/gi
+/** "aaaa" is 星期四 in a Chinese Excel, and the reader writes "aaaa". Behind whole weeks begins a Saturday. */
+function writeOutWeekday({ z, v }: CellObject): string {
+  const format = String(z)
+  const day = v instanceof Date ? v.getUTCDay() : (Math.floor(Number(v)) + 6) % 7
+  const isJapanese = format.includes('[$-411]')
+  const name = (isJapanese ? '日月火水木金土' : '日一二三四五六').charAt(day)
+  return format.replace(WEEKDAY, (part) => {
+    if (!/^aaa/i.test(part)) return part
+    const isLong = part.length > 3
+    return isJapanese ? `"${name}${isLong ? '曜日' : ''}"` : `"${isLong ? '星期' : '周'}${name}"`
+  })
+}
+
 function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
   try {
     cell.w = format(pattern, cell.v)
@@ -48,7 +63,7 @@ function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): 
 
 function keepPattern(cell: CellObject, format: typeof SSF.format): void {
   if (typeof cell.z !== 'string' || !(cell.t === 'n' || cell.t === 'd')) return
-  const pattern = writeOutPattern(cell.z)
+  const pattern = writeOutPattern(writeOutWeekday(cell))
   if (pattern !== cell.z) writeAs(cell, pattern, format)
 }
 

@@ -10,10 +10,10 @@ export function isReadFromRight(words: string): boolean {
   )
 }
 
-const GROUP = String.raw`\(?\d(?:[\d.,:/]*\d)?\)?`
+const GROUP = String.raw`(?:\(\d{1,5}\)|\d(?:[\d.,:/]*\d)?)`
 const BETWEEN = String.raw`(?:[ \u00a0\u202f](?:[-–—/][ \u00a0\u202f])?|[-–—])`
 const UNIT = String.raw`(?:[ \u00a0\u202f]?(?:[€$£₽%]|°?[A-Za-z]{1,4}(?:/[A-Za-z]{1,3})?)(?![A-Za-z]))`
-const FIGURES = new RegExp(`([+]?${GROUP}(?:${BETWEEN}${GROUP})+${UNIT}?)`)
+const FIGURES = new RegExp(`([+]?${GROUP}(?:(?:${BETWEEN}${GROUP})+${UNIT}?|${UNIT}))`)
 
 /** Among words that are read from the right, browsers turn "12 500 MAD" and "+212 5 22 48" round, group by group. Each second part is such figures. */
 export const partFigures = (text: string): string[] => text.split(new RegExp(FIGURES, 'g'))

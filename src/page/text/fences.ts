@@ -6,6 +6,8 @@ import { escapeHtml } from './markup.ts'
 /** "php:app/Model/Order.php", "ts title="src/a.ts"": the file that the code belongs into. */
 const FILE = /(?:\b[a-z]:(?=[\\/]))?[^\s:="'{}]*[./\\][^\s"'{}]+/i
 const LONGEST_INFO = 300
+/** "~~~~~✂~~~~~" stands over the slip that parents give back. */
+const TEAR_OFF = /^~{3,}[^~]+~/
 
 export function useFences({ block, renderer }: MarkdownIt): void {
   // Tables and indented code come before them.
@@ -13,7 +15,8 @@ export function useFences({ block, renderer }: MarkdownIt): void {
   block.ruler.at(
     'fence',
     (state, start, end, silent) => {
-      if (!readFence!(state, start, end, silent)) return false
+      const line = state.src.slice(state.bMarks[start]! + state.tShift[start]!, state.eMarks[start])
+      if (TEAR_OFF.test(line) || !readFence!(state, start, end, silent)) return false
       const token = state.tokens.at(-1)
       if (silent || !mayHoldBlocks(token!.info)) return true
       const { isCode, readClosing } = createCodeReader()

@@ -10,11 +10,11 @@ const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): st
 
 const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)'
 /**
- * An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days, and
- * "* VERTRAULICH *" is framed.
+ * An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days,
+ * "* VERTRAULICH *" is framed, and "- - - ✂ - - -" torn off.
  */
 const NO_ITEM = new RegExp(
-  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\*\s.*\s\*\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
+  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^([-*+])(?:\s+\1){2,}\s+\S|^\*\s.*\s\*\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
   'u',
 )
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/

@@ -8,9 +8,10 @@ const SIGN = NO_FORMULA + '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*
 const FOLDER_SIGN = '[^\\s`*"\'<>|()[\\]:\\\\/]'
 const NAME = `(?:${NO_FORMULA}[^${BEFORE}()[\\]\\\\/])+`
 /** "\\\\nas\\_old\\a.xls", "shop\\_build\\a.dll": whoever keeps underscores from being marks writes no backslash before letters. */
-const WINDOWS_PATH = `\\\\{0,2}${NAME}(?:\\\\{1,2}${NAME})*?\\\\(?=[a-z\\d\\u4e00-\\u9fff])`
+const LETTER = '(?=[a-z\\d\\u4e00-\\u9fff])'
+const WINDOWS_PATH = `(?:\\\\{2}${LETTER}${NAME}\\\\(?=[^\\s\\\\])|\\\\{0,2}${NAME}(?:\\\\{1,2}${NAME})*?\\\\${LETTER})`
 const PATH = [
-  `(?<![^${BEFORE}])(?:/(?![/\\s])(?:(?!\\\\)${SIGN})*|(?:[a-z]:[\\\\/]|~[\\\\/]|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/]|${WINDOWS_PATH})(?:${SIGN})*)`,
+  `(?<![^${BEFORE}])(?:/(?![/\\s])(?:(?!\\\\)${SIGN})*|(?:[a-z]:[\\\\/]|%\\w{1,40}%\\\\|~[\\\\/]|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/]|${WINDOWS_PATH})(?:${SIGN})*)`,
   // Names may hold blanks: a word with another folder still belongs to them, and so does the ending of a document.
   `(?: ${FOLDER_SIGN}+[\\\\/](?:${SIGN})*)*`,
   `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,

@@ -184,6 +184,8 @@ it.each([
   '1. April 2025: erste Rate\n1. Mai 2025: zweite Rate',
   '2026. 11월 납품\n2026. 12월 결제',
   '[東京](とうきょう)へ、別紙[3](附録)',
+  'Wir kommen:\n- - - - ✂ - - - -\nKind: ____',
+  'Wir kommen:\n~~~~~✂~~~~~\nKind: ____',
   '国家统计局[1](修订前1.5%)，降幅约12%[2](第3.2节)，老周[停顿](约3.5秒)说，[女工](1965.8—2026.1)[注4](p.112)[6](2026/1/17)[录音](03:12)',
   '[副歌](×2)\n[Chorus](x2)',
   '欢迎，__USER_NAME__！还剩__COUNT__天',
@@ -325,7 +327,7 @@ it('keeps prices and phone numbers in their order among Arabic words, and Arabic
     '<p dir="rtl">السعر [12 500 MAD] للطن، الهاتف [+212 5 22 48 12 34].</p>\n<ul dir="rtl">\n<li>الشحن [3 200,00 €]</li>\n<li>[EUR/t 1 250]</li>\n</ul>\n',
   )
   const label = draw('| Deutsch | العربية |\n|---|---|\n| 3 g Tee in 150 ml Wasser, 80 °C | 150 مل ماء (80 °C) |')
-  expect(label).toContain('<td>3 g Tee in 150 ml Wasser, 80 °C</td>\n<td dir="rtl">')
+  expect(label).toContain('<td>3 g Tee in 150 ml Wasser, 80 °C</td>\n<td dir="rtl">150 مل ماء ([80 °C])</td>')
 })
 
 it('draws tables whose cells span rows and lines, and such without a head', () => {

@@ -59,7 +59,10 @@ it('keeps the lines of a text in their places, and pills among them', () => {
   expect(read('>20\t2~8℃\n5').html).toContain('>\t</span>2~8℃')
   // The sum of an order stands below its own head, also behind empty cells.
   expect(read('茶叶\t单价\t小计\n黄山毛峰\t¥760\t¥7,600\n合计\t\t¥7,600').html).toContain('pre-wrap;tab-size:6em')
-  expect(read('if (a) {\n\treturn\n}').html).not.toContain('tab-size')
+  expect(read('if (a) {\n\treturn\n}').html).not.toMatch(/tab-size|inline-block/)
+  const linen = read('房号\t状态\t床单\t浴巾\t面巾\n0608\t退房\t1\t\t2\n1103\t续住，客人遗留：蓝色充电器\t\t\t2')
+  expect(linen.html.match(/width:\d+em/g)?.slice(0, 4)).toEqual(linen.html.match(/width:\d+em/g)?.slice(4, 8))
+  expect(linen.words).toContain('0608\t退房\t1\t\t2')
   const pill = asMarkup('<i>a|b</i>')
   expect(
     renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(

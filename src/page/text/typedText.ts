@@ -102,14 +102,35 @@ const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `
 /** Of letters and figures, and half of a Chinese sign. */
 const SIGN_EM = 0.56
 const LINE_EM = 36
+const readRows = (text: string): string[][] => text.split('\n').map((line) => line.split('\t'))
 /** Prices that were copied out of a table stand below their own heads when its widest cell ends before the first tab. */
 export function styleTabs(text: string): string {
-  const rows = text.split('\n').map((line) => line.split('\t'))
+  const rows = readRows(text)
   const cells = rows.flatMap((row) => row.slice(0, -1))
   const widest = cells.reduce((width, cell) => Math.max(width, measureText(cell)), 0)
   const tabs = rows.reduce((most, row) => Math.max(most, row.length - 1), 0)
   const size = Math.ceil(widest * SIGN_EM) + 1
   return widest > 0 && size * tabs <= LINE_EM ? `tab-size:${size}em` : ''
+}
+
+/** Longer cells take several lines. */
+const WIDEST_COLUMN_EM = 12
+const MOST_ROWS = 500
+/**
+ * With one long remark among the cells, all columns would be too wide by that: each gets its own width, so that nobody reads the
+ * towels for sheets. Empty where no table needs it.
+ */
+export function drawColumns(text: string): string {
+  const rows = readRows(text)
+  const table = rows.filter((row) => row.slice(0, -1).some(Boolean))
+  if (table.length < 2 || rows.length > MOST_ROWS || styleTabs(text)) return ''
+  const widths: number[] = []
+  for (const row of table)
+    for (const [at, cell] of row.slice(0, -1).entries())
+      widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
+  const drawCell = (cell: string, at: number) =>
+    `<span style="display:inline-block;width:${widths[at] ?? 1}em;vertical-align:top">${drawBlanks(`${cell}\t`)}</span>`
+  return rows.map((row) => row.slice(0, -1).map(drawCell).join('') + escapeHtml(row.at(-1)!)).join('\n')
 }
 
 function openList(tokens: readonly Token[], index: number): string {
@@ -148,7 +169,7 @@ function createParser(): MarkdownIt {
     text: (tokens, index) => {
       const { content } = tokens[index]!
       return /\n|\s{2}|^\s/.test(content)
-        ? `<span style="white-space:pre-wrap;${styleTabs(content)}">${drawBlanks(content)}</span>`
+        ? `<span style="white-space:pre-wrap;${styleTabs(content)}">${drawColumns(content) || drawBlanks(content)}</span>`
         : escapeHtml(content)
     },
     fence: (tokens, index) => {

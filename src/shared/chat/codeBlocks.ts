@@ -16,8 +16,8 @@ export function createCodeReader() {
       const isEnd = around !== undefined && marker.startsWith(around.marker) && !words.trim()
       if (isEnd) open.pop()
       if (isEnd || !marker) return isEnd || open.length > 0
-      // "```a```" is code inside a line.
-      const isFence = !(marker.startsWith('`') && words.includes('`'))
+      // "```a```" is code inside a line, and "~~~✂~~~" none at all.
+      const isFence = !words.includes(marker[0]!)
       const isInner = open.length === 1 && mayHoldBlocks(around!.words) && marker.startsWith(around!.marker)
       if (isFence && (!around || isInner)) open.push({ marker, place, words })
       return open.length > 0

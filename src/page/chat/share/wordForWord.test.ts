@@ -62,6 +62,7 @@ it.each([
   // Formulas, and prices
   '$a*b*c$ 与 $x_1*y_1$',
   '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]',
+  '\\\\fileserver\\_归档，\\\\nas\\#recycle，%TEMP%\\_MEI12345',
   '取$\\eta=0.78$，电机扭矩为$T=9550\\frac{P}{n}$，满足$\\sigma_{ca}\\le[\\sigma]$。',
   '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中',
   '单价$5*3，运费$6*2',
