@@ -85,6 +85,16 @@ it('marks of a previewed Word table stay beside their pupils, also as plain text
   expect(text.trim().split(/\n+/)).toEqual(['期末', '王子涵\t\t60.5', '李雨桐\t80'])
 })
 
+it('a cell is copied alone by whoever begins to draw a little beside it', () => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown('| 日期 | 物品 | 卖价 |\n|---|---|---|\n| 1月1日 | 台灯 | ¥10 |')
+  document.body.append(words)
+  const [day, lamp] = words.querySelectorAll('td')
+  getSelection()!.setBaseAndExtent(day!.firstChild!, 4, lamp!.firstChild!, 2)
+  const copied = catchCopy(words, (event) => (copyCells(event), event.defaultPrevented || copyPassage(event)))
+  expect([copied.get('text/plain')!.trim(), copied.get('text/html')]).toEqual(['台灯', undefined])
+})
+
 it('a photo is as wide in Word as on the screen', () => {
   const words = document.createElement('div')
   words.innerHTML = '<p>缺陷</p><p><img src="https://a.example/1.jpg"></p><p>已整改</p>'

@@ -30,6 +30,10 @@ const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, 
 const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
+/** Hours that are added up. Elsewhere "1:50" is a scale. */
+const HOURS = /^(\d{1,4}):([0-5]\d)$/
+const COUNTS_HOURS = /工时|时长|用时|小时/
+
 /** Excel reads the style, LibreOffice the attribute. */
 function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: string }): void {
   if (excel)
@@ -71,6 +75,16 @@ function addValue(cell: Element, words: string): void {
   setFormat(cell, { calc: `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}` })
 }
 
+const findHead = (cell: Element): string =>
+  cell.closest('table')?.querySelector('tr')?.children[(cell as HTMLTableCellElement).cellIndex]?.textContent ?? ''
+
+/** Both programs reckon in days. */
+function addHours(cell: Element, words: string): void {
+  const [, hours = '', minutes = ''] = HOURS.exec(words) ?? []
+  cell.setAttribute('sdval', String((Number(hours) + Number(minutes) / 60) / 24))
+  setFormat(cell, { calc: Number(hours) < 24 ? 'HH:MM' : '[HH]:MM:SS', excel: String.raw`[h]\:mm` })
+}
+
 /** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
 function listBracketed(table: HTMLTableElement): Element[] {
   const cells = [...table.querySelectorAll<HTMLTableCellElement>('td, th')]
@@ -96,7 +110,7 @@ export function prepareTables(content: ParentNode): void {
     if (AMOUNT.test(typeSigns(words)) && !isInBrackets) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       addValue(cell, typeSigns(words))
-    }
+    } else if (HOURS.test(words) && COUNTS_HOURS.test(findHead(cell))) addHours(cell, words)
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
     else if (words && !DAY.test(words)) setFormat(cell, { calc: '@', excel: String.raw`\@` })
   }
@@ -173,12 +187,35 @@ const readSigns = (text = '') => text.replace(/\s/g, '')
 /** Nodes of a previewed Word document belong to the page of its frame, and are no `Element` of this one. */
 const findElement = (node: Node) => (node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement)
 
+const findCell = (node: Node) => findElement(node)?.closest('td, th')
+
+/** Who begins to draw a little beside a cell has the end of the one before, of which nothing is to be seen. */
+function leaveOtherCells(range: Range): void {
+  const [first, last] = [findCell(range.startContainer), findCell(range.endContainer)]
+  if (!first || !last || first === last) return
+  const [end, begin] = [range.cloneRange(), range.cloneRange()]
+  end.setEnd(first, first.childNodes.length)
+  begin.setStart(last, 0)
+  const isPassed = (part: Range, cell: Element) => !part.toString().trim() && cell.textContent.trim() !== ''
+  if (isPassed(end, first) && first.nextElementSibling) range.setStart(first.nextElementSibling, 0)
+  if (isPassed(begin, last) && last.previousElementSibling)
+    range.setEnd(last.previousElementSibling, last.previousElementSibling.childNodes.length)
+}
+/** The text of a selection still has their tabs. */
+function trimTabs(text: string, range: Range): string {
+  const { startContainer, endContainer } = range.startContainer.ownerDocument!.getSelection()!.getRangeAt(0)
+  return text
+    .replace(startContainer === range.startContainer ? '' : /^\t/, '')
+    .replace(endContainer === range.endContainer ? '' : /\t$/, '')
+}
+
 /** What is selected of these words, if nothing else is. Whoever presses three times on the last paragraph selects up to the next words, wherever they stand. */
 function readRange(words: Element): Range | undefined {
   const selection = words.ownerDocument.getSelection()
   if (!selection || selection.isCollapsed) return undefined
   const range = selection.getRangeAt(0).cloneRange()
   if (!words.contains(range.startContainer)) return undefined
+  leaveOtherCells(range)
   if (words.contains(range.endContainer)) return range
   range.setEnd(words, words.childNodes.length)
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
@@ -260,7 +297,7 @@ export function copyCells(event: ClipboardEvent): void {
   // Its figures stand in the columns of those below, which begin at the first.
   if (first && next) row!.prepend(...Array.from({ length: first.cellIndex }, () => document.createElement('td')))
   prepareTables(copied)
-  const text = typeAmounts(readText(copied))
+  const text = typeAmounts(trimTabs(readText(copied), range))
   writeOutBlanks(copied)
   put(event, text, copied.innerHTML)
 }
@@ -313,7 +350,7 @@ export function copyPassage(event: ClipboardEvent): void {
   removeBegun(copied)
   const isPlain =
     copied.querySelectorAll('p').length < 2 && !copied.matches('ul, ol') && !copied.querySelector(`:not(${PLAIN})`)
-  const text = trim(readText(copied))
+  const text = trimTabs(trim(readText(copied)), range)
   writeOutBlanks(copied)
   put(event, around.closest('td') ? typeAmounts(text) : text, isPlain ? undefined : copied.outerHTML)
 }

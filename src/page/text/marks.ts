@@ -88,6 +88,10 @@ const isSung = (before: string, words: string, after: string): boolean =>
 /** "www.mueller.de/_alt_/G1.html" */
 const IS_PATH = /\w\/$/
 
+/** "报警人王**称，其邻居李**多次敲门": two stars hide a given name. "一张**", "行李**" and "小王**" hide none. */
+const HIDES_NAME =
+  /(?:^|[^\p{Script=Han}\d\s]|(?<!\d)\s|[和与及跟同被将把向对由给人主事长员民友属户子居])(?<!主(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$/u
+
 /**
  * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, and before a unit, but what
  * begins within a word is a power. One star between words multiplies them, and an underscore joins them.
@@ -107,6 +111,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
         endsInPower(words, after),
         isFolder(words, after),
         areFound(before, words),
+        HIDES_NAME.test(before),
       ].some(Boolean)
     )
   if (mark === '*' && isCode(before, words, after)) return false

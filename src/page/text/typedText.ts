@@ -129,8 +129,13 @@ export function drawColumns(text: string): string {
     for (const [at, cell] of row.slice(0, -1).entries())
       widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
   const drawCell = (cell: string, at: number) =>
-    `<span style="display:inline-block;width:${widths[at] ?? 1}em;vertical-align:top">${drawBlanks(`${cell}\t`)}</span>`
-  return rows.map((row) => row.slice(0, -1).map(drawCell).join('') + escapeHtml(row.at(-1)!)).join('\n')
+    `<span style="display:inline-block;width:${widths[at] ?? 1}em;vertical-align:top;white-space:pre-wrap">${drawBlanks(`${cell}\t`)}</span>`
+  const drawRow = (row: readonly string[]) =>
+    row.length > 1
+      ? row.slice(0, -1).map(drawCell).join('') + escapeHtml(row.at(-1)!)
+      : `<span style="white-space:pre-wrap">${escapeHtml(row[0]!)}</span>`
+  // Of a week's rota, each line stays one: it moves sideways.
+  return `<span style="display:block;overflow-x:auto;white-space:pre">${rows.map(drawRow).join('\n')}</span>`
 }
 
 function openList(tokens: readonly Token[], index: number): string {

@@ -85,6 +85,14 @@ it.each([
   expect(cell!.getAttribute('style')).toBe(excel ? `mso-number-format:'${excel}'` : null)
 })
 
+it('adds up hours, and leaves a scale as it is', () => {
+  const template = document.createElement('template')
+  template.innerHTML = buildFormattedCopy('|图|比例|工时|\n|---|---|---|\n|总店|1:50|240:00|\n|二店|1:50|8:30|')
+  const cells = [...template.content.querySelectorAll('td')].map((cell) => cell.getAttribute('sdnum'))
+  expect(cells.slice(1, 3)).toEqual(['1033;0;@', '1033;0;[HH]:MM:SS'])
+  expect(cells.slice(4, 6)).toEqual(['1033;0;@', '1033;0;HH:MM'])
+})
+
 it('takes a standard error for no loss', () => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy(
