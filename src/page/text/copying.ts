@@ -64,6 +64,11 @@ function addValue(cell: Element, words: string): void {
   }
   const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
   const isPlain = !sign.includes('(') && !percent
+  // Of glasses, "+1.50" is the opposite of "-1.50". Writer would write the value without its sign.
+  if (isPlain && sign.includes('+')) {
+    const figures = `${whole.includes(',') ? '#,##0' : '0'}${part.replace(/\d/g, '0')}`
+    return setFormat(cell, { excel: `+${figures}`.replace(/[+,.]/g, String.raw`\$&`) })
+  }
   // Excel knows all others by their signs.
   if (isPlain && !whole.includes(',') && /^\.(?:\d\d|\d*0)$/.test(part))
     setFormat(cell, { excel: `0${part.replace(/\d/g, '0').replace('.', String.raw`\.`)}` })

@@ -67,6 +67,7 @@ it.each([
   ['17.0', null, null],
   ['8.5E-04', '0.00085', '1033;0;0.00E+00'],
   ['1E5', null, '1033;0;@'],
+  ['+1.50', null, null],
   ['+5.3%', '0.053', '1033;0;0.00%'],
   ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
   ['127,532.95', '127532.95', '1033;0;#,##0.00'],
@@ -81,7 +82,12 @@ it.each([
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
   expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
-  const excel = { '8471.30': String.raw`0\.00`, '17.0': String.raw`0\.0`, '1E5': String.raw`\@` }[figure]
+  const excel = {
+    '8471.30': String.raw`0\.00`,
+    '17.0': String.raw`0\.0`,
+    '1E5': String.raw`\@`,
+    '+1.50': String.raw`\+0\.00`,
+  }[figure]
   expect(cell!.getAttribute('style')).toBe(excel ? `mso-number-format:'${excel}'` : null)
 })
 
