@@ -101,16 +101,18 @@ const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `
 
 /** Of letters and figures, and half of a Chinese sign. */
 const SIGN_EM = 0.56
-const LINE_EM = 36
+const LINE_EM = 31
 const readRows = (text: string): string[][] => text.split('\n').map((line) => line.split('\t'))
 /** Prices that were copied out of a table stand below their own heads when its widest cell ends before the first tab. */
 export function styleTabs(text: string): string {
   const rows = readRows(text)
   const cells = rows.flatMap((row) => row.slice(0, -1))
-  const widest = cells.reduce((width, cell) => Math.max(width, measureText(cell)), 0)
+  const findWidest = (words: readonly string[]) => words.reduce((width, cell) => Math.max(width, measureText(cell)), 0)
+  const widest = findWidest(cells)
+  const last = findWidest(rows.flatMap((row) => (row.length > 1 ? row.slice(-1) : [])))
   const tabs = rows.reduce((most, row) => Math.max(most, row.length - 1), 0)
   const size = Math.ceil(widest * SIGN_EM) + 1
-  return widest > 0 && size * tabs <= LINE_EM ? `tab-size:${size}em` : ''
+  return widest > 0 && size * tabs + last * SIGN_EM <= LINE_EM ? `tab-size:${size}em` : ''
 }
 
 /** Longer cells take several lines. */
