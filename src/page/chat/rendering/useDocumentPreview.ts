@@ -239,7 +239,9 @@ export function useDocumentPreview({
     async followNamedFile(): Promise<void> {
       const { open, loading, error, isLoaded, source, mode, agentContentRelativePath } = preview
       const isFollowed = agentContentRelativePath !== '' || source !== 'local' || mode !== 'markdown'
-      if (open && isLoaded && !loading && !error && !isFollowed) await load({}, readNamed, true)
+      // What can't be read for a moment stays as it was.
+      if (open && isLoaded && !loading && !error && !isFollowed)
+        await load({}, () => readNamed().catch(() => ({})), true)
     },
     /** A document links to others beside it. False when the address leads elsewhere. */
     openNeighbour(address: string): boolean {
