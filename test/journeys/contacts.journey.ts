@@ -196,6 +196,12 @@ it('whoever reads what was said before keeps their place while older messages co
   await log.waitFor({ state: 'detached' })
   await openContacts(page)
   await expect.poll(async () => Math.abs((await place()) - stood)).toBeLessThanOrEqual(2)
+
+  // What is new is below, and the name with its number leads there.
+  await anna.say('第 121 句')
+  await row(page, /第 121 句/).click()
+  await expect.poll(() => log.getByText('第 121 句').isVisible()).toBe(true)
+  await expect.poll(() => log.evaluate((it) => it.scrollHeight - it.clientHeight - it.scrollTop)).toBeLessThanOrEqual(2)
 })
 
 it('a job for money is given, done and accepted in the chat with its developer', async () => {

@@ -96,9 +96,9 @@ it('takes away one thing by a double click, and several by quick presses', () =>
   const taken = removals.map((each) => listenTo(each))
   for (const [element, at] of [
     [0, 0],
-    [1, 150],
-    [1, 430],
-    [2, 710],
+    [1, 350],
+    [1, 800],
+    [2, 1250],
   ] as const)
     press(removals[element]!, at)
   expect(taken.map((heard) => heard.mock.calls.length)).toEqual([1, 1, 1])

@@ -8,7 +8,7 @@ const DOUBLE_PRESS_MS = 500
 /** Slow hands need longer, and systems let them. What costs points or breaks something off waits for them: `data-costly`. */
 const SLOW_PRESS_MS = 1200
 /** Nobody decides so fast on the next of several things that are quickly taken away: a double click takes one. */
-const HASTE_MS = 250
+const HASTE_MS = 400
 /** A hand is never quite still. */
 const SAME_PLACE_PX = 8
 

@@ -64,7 +64,12 @@ function close(state: StateInline, closing: Run, open: Run[]): void {
   for (let index = open.length - 1; index >= 0 && closing.left > 0; index--) {
     const opening = open[index]!
     const count = opening.sign === closing.sign ? countPair(opening, closing) : 0
-    if (count === 0 || areSigns(count, open.slice(index + 1)) || !enclose(state, opening, closing, count)) continue
+    if (count === 0 || areSigns(count, open.slice(index + 1))) continue
+    if (!enclose(state, opening, closing, count)) {
+      // What is struck out holds nothing that is: "心情~~兴奋~~ 激动；~~座落~~坐落" has two of them.
+      if (closing.sign === '~') break
+      continue
+    }
     open.length = opening.left > 0 ? index + 1 : index
     index = open.length
   }

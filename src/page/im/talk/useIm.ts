@@ -121,6 +121,8 @@ export function useIm() {
   /** Somebody else only stands there because they are the first in the list. */
   let chosenId = ''
   function selectConversation(conversation: Conversation): void {
+    // Whoever presses the name in their own conversation wants to see what is new there.
+    if (conversation.unread && conversation === shownConversation.value) isReadingBack.value = false
     chosenId = conversation.id
     errand.value = undefined
     firstFound.value = undefined
