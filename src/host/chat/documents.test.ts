@@ -641,6 +641,16 @@ describe('workbooks', () => {
       ])
     },
   )
+  it.each(['xlsx', 'biff8'] as const)(
+    'of type %s tell what is missing, also where a colour alone does',
+    async (bookType) => {
+      const formats = ['0;[Red]0', '#,##0.0_ ;[Red]#,##0.0\\ ', '0;[Red](0)', '盈0;亏0', '0', '0;[Red]0']
+      const cells = formats.map((z, at) => [`${'ABCDEF'[at]}1`, { t: 'n', v: [-120, 2][Math.floor(at / 5)], z }])
+      const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:F1' }
+      const file = XLSX.write(XLSX.utils.book_new(sheet, '盘点'), { type: 'buffer', bookType }) as Buffer
+      expect((await parse('盘点.xls', file)).data!.sections[0]!.text).toBe('-120\t-120.0\t(120)\t亏120\t-120\t2')
+    },
+  )
   it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
       ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '胡欣玥'],

@@ -123,6 +123,15 @@ function writeOutOldDay(cell: CellObject): void {
   cell.w = [day.getUTCFullYear(), day.getUTCMonth() + 1, day.getUTCDate()].join('/')
 }
 
+/** Of stock that is missing, "0;[Red]0" shows the minus by its colour alone. */
+function keepMinus(cell: CellObject, format: typeof SSF.format): void {
+  const { t, v, w = '', z } = cell
+  if (t !== 'n' || typeof v !== 'number' || v >= 0 || !/[1-9]/.test(w) || typeof z !== 'string') return
+  const surplus: CellObject = { t, v: -v, z, w }
+  writeAs(surplus, writeOutPattern(z), format)
+  if (surplus.w?.trim() === w.trim()) cell.w = `-${w.trim()}`
+}
+
 const RUN = /<(?:\w+:)?r>/
 const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
 const RUN_LOOKS = /<(?:\w+:)?rPr\b/
@@ -241,6 +250,7 @@ export function writeOutCells(
     keepEra(cell, format)
     writeOutDay(cell, format)
     writeOutOldDay(cell)
+    keepMinus(cell, format)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })

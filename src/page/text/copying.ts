@@ -100,12 +100,8 @@ function listBracketed(table: HTMLTableElement): Element[] {
   )
 }
 
-/** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
-export function prepareTables(content: ParentNode): void {
-  for (const table of content.querySelectorAll('table')) {
-    table.setAttribute('border', '1')
-    table.setAttribute('style', 'border-collapse: collapse')
-  }
+/** Programs for writing and reckoning take figures that count as numbers, and all others as they are written. */
+function writeOutCells(content: ParentNode): void {
   const bracketed = new Set([...content.querySelectorAll('table')].flatMap(listBracketed))
   // Columns can be called by a batch number, or by a month.
   for (const cell of content.querySelectorAll('td, th')) {
@@ -123,10 +119,40 @@ export function prepareTables(content: ParentNode): void {
   for (const end of content.querySelectorAll('td br, th br')) end.setAttribute('style', 'mso-data-placement:same-cell')
 }
 
+/** As wide as a page, in the pixels of both programs. */
+const PAGE_PX = 640
+/** Of a long cell, the words after these go below. */
+const WIDEST_SIGNS = 16
+
+/** Calc lays tables below each other by their widths: ten columns were scattered over sixteen, as others followed that end elsewhere. */
+function alignColumns(tables: readonly HTMLTableElement[]): void {
+  const rows = tables.map((table) => [...table.querySelectorAll('tr')].map(({ children }) => [...children]))
+  const heads = rows.map(([head = []]) => head)
+  if (new Set(heads.map(({ length }) => length)).size < 2 || tables.some((table) => table.querySelector('[colspan]')))
+    return
+  const signs: number[] = []
+  for (const cells of rows.flat())
+    for (const [at, { textContent }] of cells.entries())
+      signs[at] = Math.min(WIDEST_SIGNS, Math.max(signs[at] ?? 4, textContent.trim().length))
+  const scale = PAGE_PX / signs.reduce((sum, count) => sum + count, 0)
+  for (const cells of heads)
+    for (const [at, cell] of cells.entries()) cell.setAttribute('width', String(Math.round(signs[at]! * scale)))
+}
+
+export function prepareTables(content: ParentNode): void {
+  const tables = [...content.querySelectorAll('table')]
+  for (const table of tables) {
+    table.setAttribute('border', '1')
+    table.setAttribute('style', 'border-collapse: collapse')
+  }
+  writeOutCells(content)
+  alignColumns(tables)
+}
+
 /** For tables that are shown where the client isn't: they look as before, and tell those programs the same when they are copied there. */
 export function markCells(content: DocumentFragment): void {
   const prepared = content.cloneNode(true) as DocumentFragment
-  prepareTables(prepared)
+  writeOutCells(prepared)
   const marked = prepared.querySelectorAll('td, th, br')
   for (const [index, part] of content.querySelectorAll('td, th, br').entries())
     for (const { name, value } of marked[index]!.attributes) part.setAttribute(name, value)

@@ -21,6 +21,19 @@ it('is a table for Word and Excel, in which no number changes', () => {
   ]).toEqual(['1', null])
 })
 
+it('lays columns of several tables out alike, as Calc would scatter them otherwise', () => {
+  const [wide, narrow] = ['|库位|品名|差异|\n|-|-|-|\n|A-03-02|大豆油|-2|', '|库位|效期|\n|-|-|\n|B-01-02|2027-01-15|']
+  const template = document.createElement('template')
+  const readWidths = (source: string) => {
+    template.innerHTML = buildFormattedCopy(source)
+    return [...template.content.querySelectorAll('th')].map((head) => Number(head.getAttribute('width')))
+  }
+  const [first, second, third, ...others] = readWidths(`${wide}\n\n临期：\n\n${narrow}`)
+  expect(others).toEqual([first, second])
+  expect(second! > first! && first! > third!).toBe(true)
+  expect(readWidths(`${wide}\n\n${wide}`)).toEqual([0, 0, 0, 0, 0, 0])
+})
+
 it('reads like typed words for a customer, with addresses that can be opened', () => {
   const letter =
     '您的保单 **33021900001234567890**：\n\n1. 在[官网](https://ins.example.com/p?a=1&b=2#top)付款\n2. ~~¥199~~ ¥129'
