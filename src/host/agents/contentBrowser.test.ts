@@ -215,12 +215,16 @@ it('shows Word and Excel documents without anything that could run', async () =>
   )
 })
 
-it('shows what was crossed out as such, with the notes of a sheet and the letterhead of a page', async () => {
+it('shows the dots of an exam paper, and what was crossed out as such, with the notes of a sheet and the letterhead of a page', async () => {
   const word = '<w:p><w:r><w:rPr><w:dstrike/></w:rPr><w:t>8,460</w:t></w:r><w:r><w:t>8,640</w:t></w:r></w:p>'
   write('weight.docx', await buildDocx(word, '', '<w:p><w:r><w:t>M&amp;M</w:t></w:r></w:p>'))
   expect((await preview('weight.docx')).content).toBe(
     '<p class="preview-note">页眉：M&amp;M</p><p><s>8,460</s>8,640</p>',
   )
+
+  const dotted = '<w:p><w:r><w:rPr><w:em w:val="dot"/></w:rPr><w:t>谪</w:t></w:r><w:r><w:t>守（ ）</w:t></w:r></w:p>'
+  write('exam.docx', await buildDocx(dotted))
+  expect((await preview('exam.docx')).content).toBe('<p><span class="dotted">谪</span>守（ ）</p>')
 
   const sheet = XLSX.utils.aoa_to_sheet([['<LOD', 8460]])
   sheet.B1.c = [{ a: 'Li', t: '"$&"' }]
@@ -240,10 +244,12 @@ it('shows the numbers of a Word document, and says that revisions are shown as a
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr>${words}</w:p>`
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
   const revised = `<w:del w:id="1"><w:r><w:delText>旧</w:delText></w:r></w:del><w:ins w:id="2">${run('新')}</w:ins>`
-  write('contract.docx', await buildDocx(line(0, run('标的')) + line(1, revised) + line(2, run('点')), numbering))
+  const heading = line(1, run('背景')).replace('<w:pPr>', '<w:pPr><w:pStyle w:val="Heading2"/>')
+  const body = line(0, run('标的')) + line(1, revised) + line(2, run('点')) + heading
+  write('contract.docx', await buildDocx(body, numbering))
   const { content } = await preview('contract.docx')
   expect(content).toMatch(
-    /^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p>(?:<ul><li style="list-style:none">){2}<ul><li>点<\/li>/,
+    /^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p style="margin-left:28px">\(1\) 新<\/p>(?:<ul><li style="list-style:none">){2}<ul><li>点<\/li>.*<h2>\(2\) 背景<\/h2>$/,
   )
 })
 

@@ -5,7 +5,7 @@ import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
-import { writeOutWord } from '../core/wordDocument.ts'
+import { DEEPER, DOTTED, writeOutWord } from '../core/wordDocument.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
 /** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
@@ -51,6 +51,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
+  allowedClasses: { span: ['dotted'] },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
@@ -68,6 +69,8 @@ const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)>)*(?:0\d+|\d{16,})<)/g
 /** Only deeper points stand in it: in the document it has no sign. */
 const EMPTY_POINT = /<li(?=><ul>)/g
+/** Headings stay at the margin. */
+const DEEPER_NUMBER = new RegExp(`<(p|h\\d)>(${DEEPER}+)`, 'g')
 
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
@@ -75,14 +78,21 @@ async function convertWordDocument(file: Buffer): Promise<string> {
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
   const { value } = await mammoth.convertToHtml(
     { buffer },
-    // Questions ask about the underlined sentence.
-    { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-', styleMap: ['u => u'] },
+    {
+      includeEmbeddedStyleMap: false,
+      idPrefix: 'agent-content-',
+      // Questions ask about the underlined sentence, and about the dotted character.
+      styleMap: ['u => u', `r.${DOTTED} => span.dotted`],
+    },
   )
   const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
   const body = clean(value)
     .trim()
     .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
     .replace(EMPTY_POINT, '<li style="list-style:none"')
+    .replace(DEEPER_NUMBER, (_, tag: string, { length }: string) =>
+      tag === 'p' ? `<p style="margin-left:${length * 28}px">` : `<${tag}>`,
+    )
   return [
     hasRevisions ? writeNote('文档中有修订，这里按全部接受后的样子显示。') : '',
     header && writeNote(`页眉：${header}`),

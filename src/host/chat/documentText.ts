@@ -131,7 +131,7 @@ export function describeWordDocument(
   rawText: string,
   { hasRevisions = false, revisions = [], header = '', footer = '' }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const written = normalizeDocumentText(keepEmptyParagraphs(rawText))
+  const written = tidyRows(keepEmptyParagraphs(rawText))
   // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
   const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written
   const [above, below] = [

@@ -231,18 +231,31 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '2.1 己',
     '第九条 庚',
     '第十条 辛',
-    '点',
-    'I、一',
-    'II、二',
-    '点',
-    'I、三',
-    '[0001] 段',
+    '• 点',
+    '  I、一',
+    '  II、二',
+    '• 点',
+    '  I、三',
+    '    [0001] 段',
     '无',
     '①子',
     '②丑',
     '寅',
     '③卯辰',
     '④巳',
+  ])
+})
+
+it('keeps the levels of an outline, from its first line on', async () => {
+  const numbering = `<w:abstractNum w:abstractNumId="0">${levels(['decimal', '%1.'], ['decimal', '%2.'], ['bullet', '•'])}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const points = [numbered('袖带大号', 1), numbered('带药盒', 0), numbered('电池', 1), numbered('4节', 2)]
+  const row = `<w:tbl><w:tr><w:tc>${points.slice(2).join('')}</w:tc><w:tc>${points[1]}</w:tc></w:tr></w:tbl>`
+  expect((await parse('提纲.docx', await makeWord([...points, row], { numbering }))).data!.text.split('\n\n')).toEqual([
+    '  1. 袖带大号',
+    '1. 带药盒',
+    '  1. 电池',
+    '    • 4节',
+    '2. 电池 • 4节\t2. 带药盒',
   ])
 })
 

@@ -6,7 +6,7 @@ import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSign
 import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { findMargins, readMargins } from './wordMargins.ts'
-import { createWordNumbers } from './wordNumbers.ts'
+import { createWordNumbers, POINT, type WordNumber } from './wordNumbers.ts'
 import { writeRevisions } from './wordRevisions.ts'
 import {
   findElement,
@@ -28,6 +28,11 @@ import {
 
 /** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
 export type WordUse = 'text' | 'preview'
+
+/** The style of dotted characters in a preview. */
+export const DOTTED = 'Dotted'
+/** Before a number in a preview, once for each level that it stands below the first. */
+export const DEEPER = '\u2003'
 
 const MAIN_PART = /^word\/document\d*\.xml$/
 const NOTES_PART = /^word\/(?:footnotes|endnotes|comments)\d*\.xml$/
@@ -68,6 +73,13 @@ function drawGaps(run: XmlElement): void {
 function drawStrikes(run: XmlElement): void {
   const properties = findElement(run, 'w:rPr')
   if (isOn(findElement(properties, 'w:dstrike'))) properties!.children.unshift(...parseXml('<w:strike/>').children)
+}
+
+/** Readers know no dots below characters. */
+function drawDots(run: XmlElement): void {
+  const properties = findElement(run, 'w:rPr')
+  if ((readSetting(properties, 'w:em') ?? 'none') !== 'none')
+    properties!.children.unshift(...parseXml(`<w:rStyle w:val="${DOTTED}"/>`).children)
 }
 
 /** Some programs write such a sign among the words, and nobody knows it without its font. */
@@ -229,7 +241,7 @@ function writeTable(table: XmlElement): XmlElement {
   )
 }
 
-function createRewriter(use: WordUse, number: (properties: XmlElement) => string, asksForLines: boolean) {
+function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNumber, asksForLines: boolean) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
   const revisions: string[] = []
@@ -240,10 +252,16 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
     nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
+  /** A preview draws its points itself. */
+  function writeLabel({ text, level, needsIndent }: WordNumber, isInRow: boolean): string {
+    if (!isText) return text === POINT ? '' : DEEPER.repeat(level) + text
+    return needsIndent && !isInRow ? '  '.repeat(level) + text : text
+  }
+
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
     const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
-    const label = properties && !isJoined ? number(properties) : ''
+    const label = properties && !isJoined ? writeLabel(number(properties), isInRow) : ''
     const revised = isText ? writeRevisions(element) : ''
     if (revised) revisions.push(readPlain(label) + revised)
     const before = joined
@@ -269,7 +287,10 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
       drawGaps(element)
       markSymbols(element)
       if (isText) writeExponents(element)
-      else drawStrikes(element)
+      else {
+        drawStrikes(element)
+        drawDots(element)
+      }
     }
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))

@@ -2,6 +2,14 @@
 import { writeChineseNumber } from '#shared/chineseNumbers.ts'
 import { findElement, isOn, listElements, readSetting, readWhole, type XmlElement } from './wordXml.ts'
 
+export interface WordNumber {
+  /** With the gap behind it; empty for a paragraph without a number. */
+  text: string
+  level: number
+  /** "1.1" tells its place itself, "1." below "1." and whatever stands below a point only by its indentation. */
+  needsIndent: boolean
+}
+
 interface Level {
   start: number
   format: string
@@ -29,6 +37,9 @@ interface Style {
   basedOn?: string
 }
 
+/** Whatever sign the document has. A hyphen would make "-5℃" of a point. */
+export const POINT = '• '
+const NO_NUMBER: WordNumber = { text: '', level: 0, needsIndent: false }
 const MOST_LEVELS = 9
 const MOST_STYLES = 20
 /** Word's own limit. */
@@ -125,6 +136,9 @@ function readLevel(element: XmlElement): Level {
     style: readSetting(element, 'w:pStyle'),
   }
 }
+/** "%1." and "%2." look the same. */
+const looksLike = (level: Level, above: Level | undefined) =>
+  above?.format === level.format && above.text.replace(/\d/g, '') === level.text.replace(/\d/g, '')
 const readPlace = (element: XmlElement) => readWhole(element.attribs['w:ilvl']) ?? 0
 const readLevels = (element: XmlElement) =>
   new Map(listElements(element, 'w:lvl').map((level) => [readPlace(level), readLevel(level)]))
@@ -164,14 +178,11 @@ function readStyle(element: XmlElement): Style {
 const byId = <Value>(elements: readonly XmlElement[], id: string, read: (element: XmlElement) => Value) =>
   new Map(elements.map((element) => [element.attribs[id] ?? '', read(element)]))
 
-/**
- * Answers each paragraph's number by its properties, with the gap behind it; an empty text for one that has none. Paragraphs
- * are asked about once, in their order.
- */
+/** Answers each paragraph's number by its properties. Paragraphs are asked about once, in their order. */
 export function createWordNumbers(
   numberingPart: XmlElement | undefined,
   stylesPart: XmlElement | undefined,
-): (properties: XmlElement) => string {
+): (properties: XmlElement) => WordNumber {
   const numberings = byId(listElements(numberingPart, 'w:abstractNum'), 'w:abstractNumId', (element): Numbering => ({
     levels: readLevels(element),
     link: readSetting(element, 'w:numStyleLink'),
@@ -206,14 +217,14 @@ export function createWordNumbers(
     const id = readSetting(properties, 'w:numPr', 'w:numId') ?? style.id ?? ''
     const numbering = findNumbering(id)
     const instance = instances.get(id)
-    if (!numbering || !instance) return ''
+    if (!numbering || !instance) return NO_NUMBER
 
     const ofStyle =
       styleName === undefined ? undefined : [...numbering.levels].find(([, level]) => level.style === styleName)?.[0]
     const place = readWhole(readSetting(properties, 'w:numPr', 'w:ilvl')) ?? ofStyle ?? style.level ?? 0
     const levelAt = (at: number) => instance.levels.get(at) ?? numbering.levels.get(at)
     const level = levelAt(place)
-    if (!level || place >= MOST_LEVELS) return ''
+    if (!level || place >= MOST_LEVELS) return NO_NUMBER
 
     const count = counts.get(numbering) ?? []
     counts.set(numbering, count)
@@ -223,13 +234,16 @@ export function createWordNumbers(
     count[place] = startsAnew ? start : (count[place] ?? level.start - 1) + 1
     for (let below = place + 1; below < MOST_LEVELS; below += 1)
       if (place < (levelAt(below)?.restartsAfter ?? 0)) count[below] = undefined
-    if (level.format === 'bullet') return ''
+    if (level.format === 'bullet') return { text: POINT, level: place, needsIndent: true }
 
     const text = level.text.replace(/%([1-9])/g, (_, digit: string) => {
       const at = Number(digit) - 1
       const shown = levelAt(at)
       return writeNumber(count[at] ?? shown?.start ?? 1, level.isLegal ? 'decimal' : (shown?.format ?? 'decimal'))
     })
-    return text.trim() && text + level.gap
+    if (!text.trim()) return NO_NUMBER
+    const above = Array.from({ length: place }, (_, at) => levelAt(at))
+    const needsIndent = above.some((other) => other?.format === 'bullet' || looksLike(level, other))
+    return { text: text + level.gap, level: place, needsIndent }
   }
 }

@@ -4,7 +4,8 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
  * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
  * In a wide sheet, such as a month's shifts, columns are narrow, and the first one stays in sight, as it names the rows.
  * A Word table keeps to the page: what stands side by side in it is read side by side. Browsers shrink what they print to two
- * thirds at most, and leave out the columns behind that: a sheet keeps to it, with its numbers whole.
+ * thirds at most, and leave out the columns behind that: a sheet keeps to it, with its numbers whole. Of the dots below the
+ * characters that an exam asks about, only the larger kind can be seen.
  */
 const STYLE = `
 :root { color-scheme: light; font: 14px/1.7 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #2a3f53; }
@@ -30,6 +31,7 @@ th, .sheet tr:first-child, .sheet tr:first-child > td { background-color: #ecf0f
 th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 .sheet tr:first-child > td:first-child { z-index: 2; }
 td > p, th > p { margin: 0; }
+.dotted { text-emphasis: circle; text-emphasis-position: under right; }
 td[title] { box-shadow: inset -3px 0 #d99a2b; }
 @media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } .sheet > table { max-width: 1040px; } .sheet tr > td { min-width: 0; overflow-wrap: break-word; } }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
