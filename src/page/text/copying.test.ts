@@ -10,16 +10,16 @@ function catchCopy(words: Element, copy: (event: ClipboardEvent) => void): Reado
   return copied
 }
 
-it.each(['改成填空：\n1. 3 × 9 = 27\n\n   a) 5 - 2 = 3\n2. 她____', '| a | b |\n|---|---|\n| 1 | 2 |'])(
-  '%j copies back for the next agent',
-  (typed) => {
-    const words = document.createElement('div')
-    words.innerHTML = renderTypedText([typed])
-    document.body.append(words)
-    getSelection()!.selectAllChildren(words)
-    expect(catchCopy(words, (event) => copyTyped(event, typed)).get('text/plain')).toBe(typed)
-  },
-)
+it.each([
+  '改成填空：\n1. 3 × 9 = 27\n\n   a) 5 - 2 = 3\n2. 她____\n   ```\n   x\n   ```',
+  '| a | b |\n|---|---|\n| 1 | 2 |',
+])('%j copies back for the next agent', (typed) => {
+  const words = document.createElement('div')
+  words.innerHTML = renderTypedText([typed])
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  expect(catchCopy(words, (event) => copyTyped(event, typed)).get('text/plain')).toBe(typed)
+})
 
 it('a passage of what was typed comes back with its empty lines, and as words alone', () => {
   const passage = '　　“嗯……”\n\n- 你听。\n\n- 听什么？\n\n7.\n\n　　天亮了。'

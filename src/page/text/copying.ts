@@ -283,8 +283,7 @@ export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   writeRows(marked)
-  // Typed points have their marks among the words.
-  const points = [...marked.querySelectorAll('ul:not([style]) > li')]
+  const points = [...marked.querySelectorAll('ul > li')]
   for (const point of points.length > 1 ? points : []) {
     const mark = Object.assign(document.createElement('span'), { className: 'item-mark', textContent: '- ' })
     mark.style.whiteSpace = 'pre'
@@ -459,24 +458,18 @@ export function copyMailAddress(event: MouseEvent): void {
 }
 
 /**
- * Of a table browsers leave out the lines between its cells, of a list the blanks and empty lines that were typed. Comes before
- * the others, and leaves code to them.
+ * Of a table browsers leave out the lines between its cells, and code stands without what its fence is indented by. Comes before
+ * the others, and leaves what is selected in code alone to them.
  */
 export function copyTyped(event: ClipboardEvent, typed: string): void {
   const words = event.currentTarget as Element
   const range = readRange(words)
-  if (!event.clipboardData || !range || !words.querySelector('table, li')) return
+  if (!event.clipboardData || !range || !words.querySelector('table, pre')) return
   if (findElement(range.commonAncestorContainer)?.closest('pre')) return
   const passage = readTyped(words, range, typed)
   if (passage !== undefined) return put(event, passage)
   if (readSigns(range.toString()) !== readSigns(words.textContent)) return
   const copied = words.cloneNode(true) as Element
-  // Their marks are among the words.
-  for (const item of [...copied.querySelectorAll('ul, ol, li')].toReversed()) {
-    const line = document.createElement('div')
-    line.append(...item.childNodes)
-    item.replaceWith(line)
-  }
   writeOutBlanks(copied)
   prepareTables(copied)
   put(event, typed, copied.innerHTML)

@@ -45,11 +45,24 @@ it('draws code, tables and lists', () => {
     `<div>看：</div>\n<pre><small>${FENCE}js</small>\n<code>let a = "x"\n  * 2\n</code><small>${FENCE}</small></pre>\n<div>好</div>\n`,
   )
   expect(read('| a | b |\n|---|---|\n| 2*3*4 | x |').html).toMatch(/<table>.*<td>2\*3\*4<\/td>/s)
-  expect(read('- 一\n- 二\n  1. 三').html.match(/<li>/g)).toHaveLength(3)
-  expect(read('1. غرفة واحدة\n2. غرفتان').html).toMatch(/^<ol dir="rtl"/)
-  expect(read('1. 一\n2. 二\n   还是二\n照做').html).toMatch(/还是二<\/span><\/li>\n<\/ol>\n<div>照做/)
+  expect(read('- 一\n- 二\n  1. 三').html.match(/<div style="padding-inline-start:[\d.]+em/g)).toHaveLength(3)
+  expect(read('1. غرفة واحدة\n2. Wi-Fi').html).toMatch(/^<div dir="rtl"/)
+  expect(read(`1. 甲\n   - 乙\n     ${FENCE}\n     x\n     ${FENCE}`).html).toContain('<code>x\n</code>')
   // A third cell has no place in it.
   expect(read('| a | b |\n|---|---|\n| 1 | 2 | 3 |').html).toContain('| 1 | 2 | 3 |')
+})
+
+it.each([
+  '@@ -10,9 +10,12 @@ class Orders:\n     def load(self, path):\n-        if path:\n+        if not path:\n+ \treturn',
+  'services:\n  - name: web\n    ports:\n      - "80:80"\n\n  - name: db',
+  '/**\n * 读取订单\n * @param path 文件\n */',
+  '\n要求：\n\n1. 一\n   还是一\n\n\n\t- 二\n10.\t十\n-  [ ] 买菜\n照做',
+])('%j can be copied as it was typed', (typed) => {
+  const body = document.createElement('div')
+  body.innerHTML = renderTypedText([typed])
+  const blocks = [...body.querySelectorAll('div:not(:has(div))')]
+  // Each block ends its line, and the last line end inside of one doesn't count.
+  expect(blocks.map(({ textContent }) => textContent.replace(/\n$/, '')).join('\n')).toBe(typed)
 })
 
 it('keeps the lines of a text in their places, and pills among them', () => {
@@ -63,6 +76,11 @@ it('keeps the lines of a text in their places, and pills among them', () => {
   const linen = read('房号\t状态\t床单\t浴巾\t面巾\n0608\t退房\t1\t\t2\n1103\t续住，客人遗留：蓝色充电器\t\t\t2')
   expect(linen.html.match(/width:\d+em/g)?.slice(0, 4)).toEqual(linen.html.match(/width:\d+em/g)?.slice(4, 8))
   expect(linen.words).toContain('0608\t退房\t1\t\t2')
+  // Only the rows move sideways, and a link stays in its own.
+  expect(read('核对：\n期数\t月供\n1\t10,202.80\n谢谢').html).toMatch(
+    /核对：\n<\/span><span class="typed-rows">.*10,202\.80\n<\/span><span class="typed-words">谢谢/s,
+  )
+  expect(read('茶叶\t网页\n毛峰\thttps://a.example/1\n龙井\thttps://a.example/2').html).not.toContain('typed-rows')
   const pill = asMarkup('<i>a|b</i>')
   expect(
     renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(

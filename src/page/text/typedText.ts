@@ -8,12 +8,14 @@ import { useDirections } from './directions.ts'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
-import { drawItemMark } from './writtenSigns.ts'
 
 type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => boolean
 
 /** Each try can read on to the end of the text. */
 const MOST_FAILURES = 50
+
+/** Markdown takes what is indented by one more for code. Here that may be code with its fences, below "10. " */
+const MOST_INDENT = 3
 
 /** What a rule makes of some lines is drawn only when it still tells all of them; else they stay text. */
 function drawWhole(
@@ -32,14 +34,18 @@ function drawWhole(
         line,
         tokens: { length },
       } = state as StateBlock & { env: { failures?: number } }
-      if ((env.failures ?? 0) > MOST_FAILURES || !draw!(state, start, end, silent)) return false
-      if (silent || isWhole(state.getLines(start, state.line, state.blkIndent, false), state, length)) return true
+      if ((env.failures ?? 0) > MOST_FAILURES) return false
+      state.blkIndent = Math.max(0, state.sCount[start]! - MOST_INDENT)
+      const isDrawn = draw!(state, start, end, silent)
+      state.blkIndent = 0
+      if (!isDrawn) return false
+      if (silent || isWhole(state.getLines(start, state.line, 0, false), state, length)) return true
       env.failures = (env.failures ?? 0) + 1
       state.line = line
       state.tokens.length = length
       return false
     },
-    { alt: ['paragraph', 'blockquote', 'list'] },
+    { alt: ['blockquote'] },
   )
 }
 
@@ -64,40 +70,62 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
   )
 }
 
-/** "* * *" divides a text, and "1. 2. 3." counts. */
-const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
-
-/** "7." over a chapter counts nothing that follows. */
-const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
+/**
+ * What a point of a list begins with. "* * *" divides a text, "1. 2. 3." counts, "1.\t茶叶\t¥760" is a row, "7." stands over a
+ * chapter, and "-        return" is a line of a patch.
+ */
+const ITEM = /^(\s{0,12})([-+*] {1,3}|\d{1,9}[.)](?: {1,3}|\t))(?!(?:[-+*]|\d+[.)])(?:\s|$))(?=\S)[^\t]*$/
 
 /** The last line end of an element is neither seen nor copied. */
-const endBlock = (words: string): string => (words.endsWith('\n') ? `${words}\n` : words)
+const endBlock = (words: string): string => (/(?:^|\n)$/.test(words) ? `${words}\n` : words)
 
-/** Paragraphs with all that lies between them and around them: what was pasted may be a patch. */
-function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[] {
-  const blocks: Token[][] = []
-  for (const token of tokens) {
-    if (token.level === 0 && token.nesting >= 0) blocks.push([])
-    blocks.at(-1)!.push(token)
+/** Each point is a block, so that its second line begins below its words. Empty lines stay with what is above them. */
+function partItems(lines: readonly string[]): string[][] {
+  const parts: string[][] = []
+  for (const line of lines) {
+    const isBehindItem = ITEM.test(parts.at(-1)?.[0] ?? '') && line.trim() !== ''
+    if (parts.length === 0 || isBehindItem || ITEM.test(line)) parts.push([])
+    parts.at(-1)!.push(line)
   }
-  const isParagraph = (block: readonly Token[] | undefined) => block?.[0]!.type === 'paragraph_open'
-  let end = 0
-  return blocks.flatMap((block, index) => {
-    const next = blocks[index + 1]
-    if (!isParagraph(block)) end = block[0]!.map![1]
-    if (!isParagraph(block) || isParagraph(next)) return isParagraph(block) ? [] : block
-    const last = next?.[0]!.map![0] ?? lines.length
-    const [open, words, close] = block as [Token, Token, Token]
-    words.content = endBlock(lines.slice(end, last).join('\n'))
-    // Behind a "p", browsers copy an empty line that nobody typed.
-    open.tag = close.tag = 'div'
+  return parts
+}
+
+const drawBlock = (build: typeof Token, level: number, inside: readonly Token[]): Token[] => [
+  Object.assign(new build('paragraph_open', 'div', 1), { level }),
+  ...inside,
+  Object.assign(new build('paragraph_close', 'div', -1), { level, block: true }),
+]
+
+/** Every line begins as it was typed: what was pasted may be a patch, or settings whose blanks say what belongs to what. */
+function writeText(lines: readonly string[], build: typeof Token): Token[] {
+  if (!lines.some((line) => line.trim())) return []
+  const parts = partItems(lines)
+  const level = parts.length > 1 ? 1 : 0
+  const blocks = parts.flatMap((part) => {
+    const [, before = '', mark = ''] = ITEM.exec(part[0]!) ?? []
+    const beginning = before + mark
+    const content = endBlock(part.join('\n').slice(beginning.length))
+    const words = Object.assign(new build('inline', '', 0), { content, level: 2, children: [] })
+    if (!mark) return drawBlock(build, level, [words])
+    const begin = Object.assign(new build('item_mark', '', 0), { content: beginning, level: 2, hidden: true })
+    const block = drawBlock(build, level, [begin, words])
+    block[0]!.attrSet('style', `padding-inline-start:${measureBeginning(beginning)}em`)
     return block
   })
+  // An Arabic list is read from the right as a whole.
+  return level > 0 ? drawBlock(build, 0, blocks) : blocks
 }
 
 /** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". In thousands of lines this costs a second. */
 export const TAB_STYLE = 'margin-left:1ch'
-const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
+/** As wide as in the letters of code: there a line begins below the words that it belongs to. */
+const measureBeginning = (text: string): number => measureText(text.replaceAll('\t', '   ')) / 2
+const drawBeginning = (text: string, style = ''): string =>
+  `<span style="white-space:pre-wrap;display:inline-block;min-width:${measureBeginning(text)}em;tab-size:1.5em;word-spacing:.25em;${style}">${text}</span>`
+const drawBlanks = (text: string): string =>
+  escapeHtml(text)
+    .replace(/^[-+*]? {2,24}(?! )/gm, (blanks) => drawBeginning(blanks))
+    .replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
 
 /** Of letters and figures, and half of a Chinese sign. */
 const SIGN_EM = 0.56
@@ -117,32 +145,44 @@ export function styleTabs(text: string): string {
 
 /** Longer cells take several lines. */
 const WIDEST_COLUMN_EM = 12
+const WIDEST_LAST_EM = 24
 const MOST_ROWS = 500
+const isRow = (row: readonly string[] | undefined) => row !== undefined && row.length > 1
 /**
  * With one long remark among the cells, all columns would be too wide by that: each gets its own width, so that nobody reads the
- * towels for sheets. Empty where no table needs it.
+ * towels for sheets. Empty where there is no table.
  */
 export function drawColumns(text: string): string {
   const rows = readRows(text)
   const table = rows.filter((row) => row.slice(0, -1).some(Boolean))
-  if (table.length < 2 || rows.length > MOST_ROWS || styleTabs(text)) return ''
+  if (table.length < 2 || rows.length > MOST_ROWS) return ''
   const widths: number[] = []
   for (const row of table)
     for (const [at, cell] of row.slice(0, -1).entries())
       widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
-  const drawCell = (cell: string, at: number) =>
-    `<span style="display:inline-block;width:${widths[at] ?? 1}em;vertical-align:top;white-space:pre-wrap">${drawBlanks(`${cell}\t`)}</span>`
+  const drawCell = (cell: string, width: number) =>
+    `<span style="display:inline-block;width:${width}em;vertical-align:top;white-space:pre-wrap">${drawBlanks(cell)}</span>`
+  const drawLast = (cell: string) =>
+    measureText(cell) * SIGN_EM > WIDEST_LAST_EM ? drawCell(cell, WIDEST_LAST_EM) : escapeHtml(cell)
   const drawRow = (row: readonly string[]) =>
-    row.length > 1
-      ? row.slice(0, -1).map(drawCell).join('') + escapeHtml(row.at(-1)!)
-      : `<span style="white-space:pre-wrap">${escapeHtml(row[0]!)}</span>`
-  // Of a week's rota, each line stays one: it moves sideways.
-  return `<span style="display:block;overflow-x:auto;white-space:pre">${rows.map(drawRow).join('\n')}</span>`
-}
-
-function openList(tokens: readonly Token[], index: number): string {
-  const list = tokens[index]!
-  return `<${list.tag}${list.attrGet('dir') ? ' dir="rtl"' : ''} style="list-style:none">\n`
+    row
+      .slice(0, -1)
+      .map((cell, at) => drawCell(`${cell}\t`, widths[at] ?? 1))
+      .join('') + drawLast(row.at(-1)!)
+  const parts: string[][][] = []
+  for (const [at, row] of rows.entries()) {
+    if (at === 0 || isRow(row) !== isRow(rows[at - 1])) parts.push([])
+    parts.at(-1)!.push(row)
+  }
+  // Of a week's rota, each line stays one: it moves sideways, and the words around it stay.
+  return parts
+    .map((part, at) => {
+      const end = at < parts.length - 1 ? '\n' : ''
+      return isRow(part[0])
+        ? `<span class="typed-rows">${part.map(drawRow).join('\n')}${end}</span>`
+        : `<span class="typed-words">${drawBlanks(part.join('\n'))}${end}</span>`
+    })
+    .join('')
 }
 
 function createParser(): MarkdownIt {
@@ -150,46 +190,45 @@ function createParser(): MarkdownIt {
   parser.normalizeLinkText = (address) => address
   drawWhole(parser, 'fence', isClosed)
   drawWhole(parser, 'table', holdsAllCells)
-  parser.block.ruler.enableOnly(['list'])
-  const [readList] = parser.block.ruler.getRules('') as Rule[]
-  parser.block.ruler.at(
-    'list',
-    (state, start, end, silent) => {
-      const line = state.src.slice(state.bMarks[start], state.eMarks[start])
-      return !SEVERAL_MARKERS.test(line) && !NUMBER_ALONE.test(line) && readList!(state, start, end, silent)
-    },
-    { alt: ['paragraph', 'reference', 'blockquote'] },
-  )
-  // A line that is not indented is no part of the item above it.
+  // Right below a table, a point is none of its rows.
   parser.block.ruler.push(
-    'unindented',
-    ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent,
-    { alt: ['paragraph'] },
+    'typed',
+    (state, start, _end, silent) => {
+      if (silent) return ITEM.test(state.src.slice(state.bMarks[start], state.eMarks[start]))
+      state.line = start + 1
+      return true
+    },
+    { alt: ['blockquote'] },
   )
-  parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
+  parser.block.ruler.enableOnly(['table', 'fence', 'typed'])
   parser.core.ruler.enable('linkify')
-  parser.core.ruler.after('block', 'blanks', (state) => {
-    state.tokens = keepBlanks(state.tokens, state.src.split('\n'))
+  parser.core.ruler.after('block', 'text', (state) => {
+    const lines = state.src.split('\n')
+    let end = 0
+    const drawn = state.tokens.flatMap((token) => {
+      if (token.level > 0 || token.nesting < 0) return [token]
+      const text = lines.slice(end, token.map![0])
+      end = token.map![1]
+      return [...writeText(text, state.Token), token]
+    })
+    state.tokens = [...drawn, ...writeText(lines.slice(end), state.Token)]
   })
   parser.renderer.rules = {
     ...parser.renderer.rules,
     text: (tokens, index) => {
       const { content } = tokens[index]!
-      return /\n|\s{2}|^\s/.test(content)
-        ? `<span style="white-space:pre-wrap;${styleTabs(content)}">${drawColumns(content) || drawBlanks(content)}</span>`
-        : escapeHtml(content)
+      if (!/\n|\s{2}|^\s/.test(content)) return escapeHtml(content)
+      // A link among the cells stands in their line.
+      const columns = tokens.length === 1 ? drawColumns(content) : ''
+      return `<span style="white-space:pre-wrap;${styleTabs(content)}">${columns || drawBlanks(content)}</span>`
     },
     fence: (tokens, index) => {
       const { info, markup, content } = tokens[index]!
       return `<pre><small>${escapeHtml(markup + info)}</small>\n<code>${escapeHtml(content)}</code><small>${markup}</small></pre>\n`
     },
-    bullet_list_open: openList,
-    ordered_list_open: openList,
-    list_item_open: (tokens, index) => {
-      const { info, markup } = tokens[index]!
-      // Its words stand beside its mark.
-      if (tokens[index + 1]?.type === 'paragraph_open') tokens[index + 1]!.hidden = tokens[index + 3]!.hidden = true
-      return `<li>${drawItemMark(info + markup)}`
+    item_mark: (tokens, index) => {
+      const { content } = tokens[index]!
+      return drawBeginning(content, `margin-inline-start:-${measureBeginning(content)}em`)
     },
   }
   return parser

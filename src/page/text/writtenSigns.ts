@@ -5,7 +5,7 @@ import { INDENT } from './lines.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
-export const drawItemMark = (mark: string): string =>
+const drawItemMark = (mark: string): string =>
   `<span class="item-mark" style="display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre">${escapeHtml(mark)} </span>`
 
 /**
