@@ -21,6 +21,7 @@ import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
+import type { TableBefore } from './pdfTables.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -154,13 +155,13 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: string[] = []
-  const codeBefore: CodeBefore = {}
+  const before: CodeBefore & TableBefore = {}
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
     const { items, styles } = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
-    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn), styles, codeBefore))
+    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn), styles, before))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -7,6 +7,7 @@ import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { fillGaps, type PdfTextItem } from './pdfGaps.ts'
+import { writeOutTables, type TableBefore } from './pdfTables.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
@@ -62,19 +63,21 @@ const readLookalike = (sign: string) =>
 export function normalizePdfTextItems(
   items: readonly PdfTextItem[],
   styles: PdfStyles = {},
-  codeBefore: CodeBefore = {},
+  before: CodeBefore & TableBefore = {},
 ): string {
   const lines: PdfTextItem[][] = [[]]
   for (const item of fillGaps(items)) {
     lines.at(-1)!.push(item)
     if (item.hasEOL) lines.push([])
   }
-  const code = writeOutCode(lines, styles, codeBefore)
+  const tables = writeOutTables(lines, before)
+  const code = writeOutCode(lines, styles, before)
   return tidyRows(
     lines
       .flatMap(
         (pieces, at) =>
           code.get(at) ??
+          tables.get(at) ??
           joinPieces(pieces)
             .split('\n')
             .map((line) => line.trim()),

@@ -936,6 +936,53 @@ describe('PDF files', () => {
     const statement = '| 12/25 |            1,200.00 |\n'.repeat(80).trim()
     expect(type(statement)).toBe(statement.replace(/ +/g, ' '))
   })
+  it('keep the columns of tables apart where cells are empty, and leave all other lines as they are', () => {
+    /** "客户@50" tells where a piece begins. Figures are half as wide as they are high. */
+    const read = (text: string, before = {}) => {
+      const items = text.split('\n').flatMap((line, row) => {
+        const pieces = [...line.matchAll(/(\S.*?)@(\d+)/g)]
+        return pieces.flatMap(([, str = '', x], at) => {
+          const width = [...str].reduce((sum, sign) => sum + (sign >= '\u2E80' ? 10 : 5), 0)
+          const piece = { str, width, transform: [10, 0, 0, 10, Number(x), 700 - 20 * row] }
+          return at === pieces.length - 1 ? [{ ...piece, hasEOL: true }] : [piece, { ...piece, str: ' ' }]
+        })
+      })
+      return normalizePdfTextItems(items, {}, before)
+    }
+    const before = {}
+    const ageing = [
+      '应收账款账龄分析表@150',
+      '客户@80 未到期@190 1-30 天 31-60 天@250 90 天以上@375',
+      '泰州电机厂@50 94,202.43@242',
+      '南通市通州区东方机床附件厂 1,008.50@50 107,698.51@370',
+      '无锡阀门厂@50 5.00@205 12,300.00@290',
+      '本表由系统生成，有疑问请联系财务部，谢谢。@50',
+    ]
+    expect(read(ageing.join('\n'), before).split('\n')).toEqual([
+      '应收账款账龄分析表',
+      '',
+      '客户\t未到期\t1-30 天\t31-60 天\t90 天以上',
+      '泰州电机厂\t\t94,202.43',
+      '南通市通州区东方机床附件厂\t1,008.50\t\t\t107,698.51',
+      '无锡阀门厂\t5.00\t\t12,300.00',
+      '',
+      '本表由系统生成，有疑问请联系财务部，谢谢。',
+    ])
+    // Overleaf.
+    expect(read('常州轴承厂@50 1.00@400\n合计@50 9.00@205 1.00@400', before)).toBe(
+      '客户\t未到期\t1-30 天\t31-60 天\t90 天以上\n常州轴承厂\t\t\t\t1.00\n合计\t9.00\t\t\t1.00',
+    )
+    expect(read('科目@50 一月@100 二月@200 三月@300\n电话费@50 5.00@170\n邮费@50 2.00@370')).toBe(
+      '科目\t一月\t二月\t三月\n电话费\t5.00\n邮费\t\t\t2.00',
+    )
+    for (const lines of [
+      '姓名：张伟@50 性别：男@150 年龄：30@250\n电话：138@50 单位：无@150 职务：无@250',
+      '1. 下列各数中，比三大而比五小的整数是哪一个？@50\nA. 3@50 B. 4@150 C. 5@250\n2. 下列各数中，比四大而比六小的整数是哪一个？@50\nA. 4@50 B. 5@150 C. 6@250',
+      'the words@50 of a justified@105 line@200\nstand@50 further@85 apart than@130 others@200',
+      '左栏的文字在这里@50 右栏的文字在这里@250\n左栏继续@50 右栏继续@250\n左栏完@50 右栏完@250',
+    ])
+      expect(read(lines)).toBe(lines.replace(/@\d+/g, ''))
+  })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
       '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',

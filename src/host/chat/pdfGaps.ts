@@ -32,7 +32,7 @@ const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, 
 const NARROW = /[\s.,:;'|/()[\]fijltI¹²³°′]/
 const widthOfSign = (sign: string) => (sign >= '\u2E80' ? 1 : NARROW.test(sign) ? 0.29 : 0.5)
 /** About as wide as the text is in most fonts. */
-const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
+export const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
 
 /** What stands before the sign, the sign, and what follows; undefined where the piece has no gap for it. */
 function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
