@@ -664,6 +664,16 @@ describe('workbooks', () => {
       expect((await parse('盘点.xls', file)).data!.sections[0]!.text).toBe('-120\t-120.0\t(120)\t亏120\t-120\t2')
     },
   )
+  it.each([
+    ['0\\.0,"万"', [133706, 3104, -133706], '13.4万\t0.3万\t-13.4万'],
+    ['0!.0,"万";[Red]0!.0,"万"', [51728345, 0, -133706], '5172.8万\t0.0万\t-13.4万'],
+    ['[>=100000000]0\\.00,,"亿";[>=10000]0"."0,"万";0', [351728345, 133706, 12], '3.52亿\t13.4万\t12'],
+  ])('count in ten thousands as the format %s does', async (z, values, text) => {
+    const cells = values.map((v, at) => [`${'ABC'[at]}1`, { t: 'n', v, z }])
+    const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:C1' }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '周报'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('周报.xlsx', file)).data!.sections[0]!.text).toBe(text)
+  })
   it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
       ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '胡欣玥'],

@@ -26,10 +26,11 @@ const asksForDay = (pattern: string) => /[ymd]/i.test(pattern.replace(PARTS, '')
 /**
  * A format can name the language of its number ("[$-804]"), and the reader writes a dollar in its place. The Chinese word
  * for a plain number it doesn't know, and leaves out the unit behind it. Of "yyyy年MM月dd日 HH:mm", which web shops write without
- * the quotation marks of Excel, it leaves the day alone, and it takes the "." between days for the begin of a fraction.
+ * the quotation marks of Excel, it leaves the day alone, and it takes the "." between days for the begin of a fraction. In
+ * a Chinese Excel, "!" is typed before a sign that is to be written.
  */
 const writeOutPattern = (pattern: string): string =>
-  pattern.replace(PARTS, (part) => {
+  pattern.replace(/!(?=\.)/g, '\\').replace(PARTS, (part) => {
     if (part === 'G/通用格式') return 'General'
     if (part === '.') return asksForDay(pattern) ? '\\.' : part
     if (part.startsWith('[$-')) return ''
@@ -51,9 +52,28 @@ function writeOutWeekday({ z, v }: CellObject): string {
   })
 }
 
+/** "0\\.0," shows 133706 as 13.4: a written point stands between figures, and each comma behind them takes away three. */
+const WRITTEN_POINT = /([0#?](?:\\.|"[^"]*")[0#?]+)(,+)/
+const SECTIONS = /;(?=(?:[^"]*"[^"]*")*[^"]*$)/
+
+/** The reader miscounts with both together, and tells a tenth. */
+function formatNumber(pattern: string, value: number, format: typeof SSF.format): string {
+  if (!WRITTEN_POINT.test(pattern)) return format(pattern, value)
+  const sections = pattern.split(SECTIONS)
+  const listed = sections.map((section, at) => `${/^(?:\[[^\]]*\])*/.exec(section)![0]}"${at}"`).join(';')
+  const section = sections[Number(format(listed, value).replace('-', ''))]!
+  const [, figures = '', commas = ''] = WRITTEN_POINT.exec(section) ?? []
+  // The second one writes the minus itself, or means to do without.
+  const shown = section === sections[1] && !/\[[<>=]/.test(pattern) ? Math.abs(value) : value
+  return format(
+    section.replace(/\[[<>=][^\]]*\]/g, '').replace(figures + commas, figures),
+    shown / 1000 ** commas.length,
+  )
+}
+
 function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
   try {
-    cell.w = format(pattern, cell.v)
+    cell.w = typeof cell.v === 'number' ? formatNumber(pattern, cell.v, format) : format(pattern, cell.v)
   } catch {
     // Of a format that nobody knows, the number is left, or the time.
     if (cell.v instanceof Date) cell.w = format('yyyy/m/d h:mm', cell.v)
@@ -64,7 +84,7 @@ function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): 
 function keepPattern(cell: CellObject, format: typeof SSF.format): void {
   if (typeof cell.z !== 'string' || !(cell.t === 'n' || cell.t === 'd')) return
   const pattern = writeOutPattern(writeOutWeekday(cell))
-  if (pattern !== cell.z) writeAs(cell, pattern, format)
+  if (pattern !== cell.z || WRITTEN_POINT.test(pattern)) writeAs(cell, pattern, format)
 }
 
 /** In these languages a format can count the years of an era: "民國37年". The reader writes "民國1948年". */
