@@ -55,3 +55,7 @@ export async function beginWriting(
     await waitForLetterOrMoment()
   }
 }
+
+/** A look at a picture of the conversation interrupts a sentence. Fields and the editor know where their caret was. */
+export const resumeWriting = () =>
+  beginWriting(() => document.querySelector<HTMLElement>('.q-composer :is([contenteditable], textarea)'))

@@ -116,16 +116,15 @@ function writeText(lines: readonly string[], build: typeof Token): Token[] {
   return level > 0 ? drawBlock(build, 0, blocks) : blocks
 }
 
-/** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". In thousands of lines this costs a second. */
+/** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". */
 export const TAB_STYLE = 'margin-left:1ch'
+const drawTabs = (markup: string): string => markup.replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
 /** As wide as in the letters of code: there a line begins below the words that it belongs to. */
 const measureBeginning = (text: string): number => measureText(text.replaceAll('\t', '   ')) / 2
 const drawBeginning = (text: string, style = ''): string =>
   `<span style="white-space:pre-wrap;display:inline-block;min-width:${measureBeginning(text)}em;tab-size:1.5em;word-spacing:.25em;${style}">${text}</span>`
 const drawBlanks = (text: string): string =>
-  escapeHtml(text)
-    .replace(/^[-+*]? {2,24}(?! )/gm, (blanks) => drawBeginning(blanks))
-    .replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
+  drawTabs(escapeHtml(text).replace(/^[-+*]? {2,24}(?! )/gm, (blanks) => drawBeginning(blanks)))
 
 /** Of letters and figures, and half of a Chinese sign. */
 const SIGN_EM = 0.56
@@ -160,14 +159,15 @@ export function drawColumns(text: string): string {
   for (const row of table)
     for (const [at, cell] of row.slice(0, -1).entries())
       widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
-  const drawCell = (cell: string, width: number) =>
-    `<span style="display:inline-block;width:${width}em;vertical-align:top;white-space:pre-wrap">${drawBlanks(cell)}</span>`
+  // The heads stand beside the end of a sentence that was typed right before the table.
+  const drawCell = (cell: string, width: number, isHead: boolean) =>
+    `<span style="display:inline-block;box-sizing:border-box;width:${width}em;padding-inline-end:1em;vertical-align:${isHead ? 'bottom' : 'top'};white-space:pre-wrap">${drawBlanks(cell)}</span>`
   const drawLast = (cell: string) =>
-    measureText(cell) * SIGN_EM > WIDEST_LAST_EM ? drawCell(cell, WIDEST_LAST_EM) : escapeHtml(cell)
-  const drawRow = (row: readonly string[]) =>
+    measureText(cell) * SIGN_EM > WIDEST_LAST_EM ? drawCell(cell, WIDEST_LAST_EM, false) : escapeHtml(cell)
+  const drawRow = (row: readonly string[], line: number) =>
     row
       .slice(0, -1)
-      .map((cell, at) => drawCell(`${cell}\t`, widths[at] ?? 1))
+      .map((cell, at) => drawCell(`${cell}\t`, widths[at] ?? 1, line === 0))
       .join('') + drawLast(row.at(-1)!)
   const parts: string[][][] = []
   for (const [at, row] of rows.entries()) {
@@ -251,7 +251,7 @@ const drawLines = (source: string): string =>
   cutAtLines(source, PART_LENGTH)
     .map(({ text, lines }) => {
       const height = LINE_PX * Math.max(lines - 1, Math.ceil(text.length / SIGNS_IN_LINE))
-      return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${escapeHtml(endBlock(text.replace(/\n$/, '')))}</div>`
+      return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${drawTabs(escapeHtml(endBlock(text.replace(/\n$/, ''))))}</div>`
     })
     .join('')
 

@@ -8,6 +8,7 @@ import { writeFormattedText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
+import { resumeWriting } from '../../look/beginWriting.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
@@ -56,7 +57,7 @@ export function viewPicture(pressed: HTMLImageElement): void {
   void openDialog(() => import('../../look/PictureViewer.vue'), {
     urls: album.map(({ src }) => src),
     index: album.indexOf(pressed),
-  })
+  }).then(resumeWriting)
 }
 
 export async function copyMessageContent(text: string): Promise<void> {
