@@ -683,12 +683,12 @@ describe('workbooks', () => {
   })
   it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
-      ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '胡欣玥'],
-      [null, null, null, null, null, '马嘉玥'],
+      ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '30人', '胡欣玥'],
+      [null, null, null, null, null, null, '马嘉玥'],
     ])
-    sheet['!merges'] = [0, 1, 2, 3, 4].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
+    sheet['!merges'] = [0, 1, 2, 3, 4, 5].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
     const file = XLSX.write(XLSX.utils.book_new(sheet, '名册'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t马嘉玥$/)
+    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t\t马嘉玥$/)
   })
   it('keep the exponents and tolerances of cells that are written in several ways', async () => {
     const put = (text: string, place: string) => `<r><rPr><vertAlign val="${place}script"/></rPr><t>${text}</t></r>`
