@@ -668,7 +668,14 @@ describe('workbooks', () => {
     ['0\\.0,"万"', [133706, 3104, -133706], '13.4万\t0.3万\t-13.4万'],
     ['0!.0,"万";[Red]0!.0,"万"', [51728345, 0, -133706], '5172.8万\t0.0万\t-13.4万'],
     ['[>=100000000]0\\.00,,"亿";[>=10000]0"."0,"万";0', [351728345, 133706, 12], '3.52亿\t13.4万\t12'],
-  ])('count in ten thousands as the format %s does', async (z, values, text) => {
+    ['#,##0.00', [35.855, -1.005, 12345.675], '35.86\t-1.01\t12,345.68'],
+    ['G/通用格式"分";-G/通用格式"分";"缺考"', [85.5, -2, 0], '85.5分\t-2分\t缺考'],
+    ['0-00-00', [20270103], '2027-01-03'],
+    ['0000!/00!/00', [20270103], '2027/01/03'],
+    ['0!:00', [1235, 930], '12:35\t9:30'],
+    ['[=0.3]"早退";[<=0.6]"半天";0.0', [0.3, 0.6, -0.85], '早退\t半天\t半天'],
+    ['mmss.0', [83.4 / 86_400], '01:23.4'],
+  ])('show figures as the format %s does', async (z, values, text) => {
     const cells = values.map((v, at) => [`${'ABC'[at]}1`, { t: 'n', v, z }])
     const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:C1' }
     const file = XLSX.write(XLSX.utils.book_new(sheet, '周报'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
@@ -676,12 +683,12 @@ describe('workbooks', () => {
   })
   it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
-      ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '胡欣玥'],
-      [null, null, null, null, null, '马嘉玥'],
+      ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '30人', '胡欣玥'],
+      [null, null, null, null, null, null, '马嘉玥'],
     ])
-    sheet['!merges'] = [0, 1, 2, 3, 4].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
+    sheet['!merges'] = [0, 1, 2, 3, 4, 5].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
     const file = XLSX.write(XLSX.utils.book_new(sheet, '名册'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t马嘉玥$/)
+    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t\t马嘉玥$/)
   })
   it('keep the exponents and tolerances of cells that are written in several ways', async () => {
     const put = (text: string, place: string) => `<r><rPr><vertAlign val="${place}script"/></rPr><t>${text}</t></r>`
@@ -733,10 +740,11 @@ describe('workbooks', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '墓'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('墓.xlsx', file)).data!.text).toBe('# 工作表 墓\n1853/4/12\t2027-01-03')
   })
-  it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
-    for (const [date1904, v] of [
-      [false, 46390],
-      [true, 44928],
+  it('tell the days and hours that only a Chinese Excel has a format for, also from an old Mac', async () => {
+    for (const [date1904, v, text] of [
+      [false, 46390, '2027/1/3'],
+      [true, 44928, '2027/1/3'],
+      [false, 14.5 / 24, '14:30'],
     ] as const) {
       const book = XLSX.utils.book_new({ A1: { t: 'n', v, z: 'm/d/yy' }, '!ref': 'A1' }, '效期')
       book.Workbook = { WBProps: { date1904 } }
@@ -745,7 +753,7 @@ describe('workbooks', () => {
       const formats = Buffer.from('e0001400', 'hex')
       for (let at = file.indexOf(formats); at >= 0; at = file.indexOf(formats, at + 1))
         if (file[at + 6] === 14) file[at + 6] = 57
-      expect((await parse('效期.xls', file)).data!.text).toBe('# 工作表 效期\n2027/1/3')
+      expect((await parse('效期.xls', file)).data!.text).toBe(`# 工作表 效期\n${text}`)
     }
   })
   it.each(['xlsx', 'biff8'] as const)(

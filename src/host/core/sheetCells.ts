@@ -20,19 +20,27 @@ const LONG_NUMBER = 1e8
 const SHEET_DIGITS = 15
 
 /** What a format writes as it stands, its conditions, and whatever the reader doesn't know or takes for something else. */
-const PARTS = /"[^"]*"|\\.|[_*].|\[[^\]]*\]|G\/通用格式|上午\/下午|\.(?!0)|[^ -~]+/g
+const PARTS = /"[^"]*"|[\\!].|[_*].|\[[^\]]*\]|G\/通用格式|上午\/下午|\.(?!0)|(?<=[0#?])[-+]|[^ -~]+/g
 const asksForDay = (pattern: string) => /[ymd]/i.test(pattern.replace(PARTS, ''))
+
+/** What Excel shows as 01:23.4 and 下午2时30分15秒. The reader tells others by the same numbers. */
+const MISTAKEN: Partial<Record<string, string>> = {
+  'mmss.0': 'mm:ss.0',
+  '"上午/下午 "hh"時"mm"分"ss"秒 "': '上午/下午h"时"mm"分"ss"秒"',
+}
 
 /**
  * A format can name the language of its number ("[$-804]"), and the reader writes a dollar in its place. The Chinese word
- * for a plain number it doesn't know, and leaves out the unit behind it. Of "yyyy年MM月dd日 HH:mm", which web shops write without
- * the quotation marks of Excel, it leaves the day alone, and it takes the "." between days for the begin of a fraction. In
- * a Chinese Excel, "!" is typed before a sign that is to be written.
+ * for a plain number it doesn't know. Of "yyyy年MM月dd日 HH:mm", which web shops write without the quotation marks of Excel, it
+ * leaves the day alone, and it takes the "." between days for the begin of a fraction. Of 20270101 in "0-00-00" it keeps
+ * "7-01-01". In a Chinese Excel, "!" is typed before a sign that is to be written.
  */
 const writeOutPattern = (pattern: string): string =>
-  pattern.replace(/!(?=\.)/g, '\\').replace(PARTS, (part) => {
+  (MISTAKEN[pattern] ?? pattern).replace(PARTS, (part) => {
     if (part === 'G/通用格式') return 'General'
     if (part === '.') return asksForDay(pattern) ? '\\.' : part
+    if (part === '-' || part === '+') return `\\${part}`
+    if (part.startsWith('!')) return `"${part.slice(1)}"`
     if (part.startsWith('[$-')) return ''
     return /^[ -~]|^上午/.test(part) ? part : `"${part}"`
   })
@@ -56,19 +64,40 @@ function writeOutWeekday({ z, v }: CellObject): string {
 const WRITTEN_POINT = /([0#?](?:\\.|"[^"]*")[0#?]+)(,+)/
 const SECTIONS = /;(?=(?:[^"]*"[^"]*")*[^"]*$)/
 
-/** The reader miscounts with both together, and tells a tenth. */
+/** Of 35.855 a machine keeps a little less, and the reader would make 35.85 of it. */
+const roundAsSheet = (value: number) =>
+  Number.isInteger(value) ? value : Number(value.toPrecision(SHEET_DIGITS)) * (1 + 2 * Number.EPSILON)
+
+const writePlain = (value: number, format: typeof SSF.format) =>
+  Math.abs(value) < LONG_NUMBER ? format('General', value) : String(Number(value.toPrecision(SHEET_DIGITS)))
+
+const CONDITION = /\[[<>=][^\]]*\]/
+/** Of the days in "0000\/00\/00" the reader makes fractions. */
+const WRITTEN_SLASH = /\\\/|"\/"/g
+const SLASH_ALIKE = '∕'
+
+/**
+ * The reader miscounts with a written point and commas together, and tells a tenth. Behind a plain number it leaves out the unit,
+ * and of a minus before words it takes a figure.
+ */
 function formatNumber(pattern: string, value: number, format: typeof SSF.format): string {
-  if (!WRITTEN_POINT.test(pattern)) return format(pattern, value)
-  const sections = pattern.split(SECTIONS)
-  const listed = sections.map((section, at) => `${/^(?:\[[^\]]*\])*/.exec(section)![0]}"${at}"`).join(';')
+  // One can be for texts.
+  const sections = pattern.split(SECTIONS).filter((section, at) => at === 0 || !section.includes('@'))
+  const listed = sections.map((section, at) => `${CONDITION.exec(section)?.[0] ?? ''}"${at}"`).join(';')
   const section = sections[Number(format(listed, value).replace('-', ''))]!
   const [, figures = '', commas = ''] = WRITTEN_POINT.exec(section) ?? []
+  const size = Math.abs(value)
+  const text = format(
+    section
+      .replace(CONDITION, '')
+      .replace(figures + commas, figures)
+      .replace(WRITTEN_SLASH, `"${SLASH_ALIKE}"`)
+      .replace(/General|@/, () => `"${writePlain(size, format)}"`),
+    roundAsSheet(size / 1000 ** commas.length),
+  ).replaceAll(SLASH_ALIKE, '/')
   // The second one writes the minus itself, or means to do without.
-  const shown = section === sections[1] && !/\[[<>=]/.test(pattern) ? Math.abs(value) : value
-  return format(
-    section.replace(/\[[<>=][^\]]*\]/g, '').replace(figures + commas, figures),
-    shown / 1000 ** commas.length,
-  )
+  const hasSign = (section === sections[1] && !CONDITION.test(pattern)) || /^\s*-/.test(text)
+  return value >= 0 || hasSign || !/[1-9]/.test(text) ? text : `-${text.trimStart()}`
 }
 
 function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
@@ -76,15 +105,14 @@ function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): 
     cell.w = typeof cell.v === 'number' ? formatNumber(pattern, cell.v, format) : format(pattern, cell.v)
   } catch {
     // Of a format that nobody knows, the number is left, or the time.
-    if (cell.v instanceof Date) cell.w = format('yyyy/m/d h:mm', cell.v)
-    else delete cell.w
+    cell.w = format(cell.v instanceof Date ? 'yyyy/m/d h:mm' : 'General', cell.v)
   }
 }
 
 function keepPattern(cell: CellObject, format: typeof SSF.format): void {
   if (typeof cell.z !== 'string' || !(cell.t === 'n' || cell.t === 'd')) return
   const pattern = writeOutPattern(writeOutWeekday(cell))
-  if (pattern !== cell.z || WRITTEN_POINT.test(pattern)) writeAs(cell, pattern, format)
+  if (cell.t === 'n' || pattern !== cell.z) writeAs(cell, pattern, format)
 }
 
 /** In these languages a format can count the years of an era: "民國37年". The reader writes "民國1948年". */
@@ -119,6 +147,8 @@ function keepEra(cell: CellObject, format: typeof SSF.format): void {
  * March. What is typed as "2027-4" it shows as "Apr-27", which reads like a day of April.
  */
 const UNCLEAR_DAYS: ReadonlyArray<[RegExp, string]> = [
+  // No day at all: 下午2时30分, whose format the reader doesn't know.
+  [/^1\/0\/00$/, '[=0]yyyy/m/d;h:mm'],
   [/^\d{1,2}\/\d{1,2}\/\d\d(?=\s|$)/, 'yyyy/m/d'],
   [/^[A-Z][a-z]{2}-\d\d$/, 'yyyy/m'],
 ]
@@ -127,8 +157,8 @@ const UNCLEAR_DAYS: ReadonlyArray<[RegExp, string]> = [
 const DAYS_TO_1904 = 1462
 
 function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
-  const { t, v, w = '' } = cell
-  const found = (t === 'd' || t === 'n') && UNCLEAR_DAYS.find(([unclear]) => unclear.test(w))
+  const { t, v, w = '', z } = cell
+  const found = (t === 'd' || (t === 'n' && !z)) && UNCLEAR_DAYS.find(([unclear]) => unclear.test(w))
   if (!found) return
   const [unclear, pattern] = found
   // Old workbooks leave the days of a Chinese Excel as numbers.
@@ -277,7 +307,7 @@ export function writeOutCells(
     // The reader takes "#N/A" for an empty cell, and who compares two lists by VLOOKUP means those that the other one lacks.
     else if (t === 'e' && w) Object.assign(cell, { t: 's', v: w })
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
-      cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
+      cell.w = writePlain(v, format)
     writeOutRuns(cell, use, struckCells.has(address))
   }
 }
