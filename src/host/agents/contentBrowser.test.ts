@@ -199,6 +199,12 @@ it('shows Word and Excel documents without anything that could run', async () =>
   write('limits.xlsx', Buffer.from(shared.toString('latin1').replace(`<t>${place}</t>`, limit), 'latin1'))
   expect((await preview('limits.xlsx')).content).toContain('>&lt;LODA</td>')
 
+  // Many programs write formulas without their results.
+  const order = XLSX.utils.aoa_to_sheet([[12.5, 4, 0]])
+  order.C1 = { t: 'n', v: '', f: 'A1*B1', z: '¥0.00' }
+  write('order.xlsx', XLSX.write(XLSX.utils.book_new(order, '订单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  expect((await preview('order.xlsx')).content).toContain('<td data-t="n">¥50.00</td>')
+
   const long = XLSX.utils.book_new(
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),
     '账',

@@ -5,6 +5,7 @@ import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { prepareResults } from '../core/sheetResults.ts'
 import { DEEPER, DOTTED, writeOutWord } from '../core/wordDocument.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
@@ -135,8 +136,10 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
+  const writeResults = prepareResults(XLSX, file, workbook)
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
+    if (sheet) writeResults(name, sheet)
     if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', listStruckCells(workbook, index))
     const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']

@@ -7,6 +7,7 @@ import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/
 import { messageOf } from '../core/failures.ts'
 import { belongsToEachRow } from '../core/mergedCells.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { prepareResults } from '../core/sheetResults.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument,
@@ -97,6 +98,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // One row more tells that there are more: not every program writes down how many.
   if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
+  const writeResults = prepareResults(XLSX, bytes, workbook)
   function readSheet(key: string, position: number): Worksheet {
     // "库存" and "库存 " are two sheets.
     const written = key === key.trim() ? key : `“${key}”`
@@ -107,6 +109,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
+    writeResults(key, sheet)
     writeOutCells(sheet, XLSX.SSF, 'text', listStruckCells(workbook, position))
     const {
       s: { r, c },

@@ -757,7 +757,7 @@ describe('workbooks', () => {
     }
   })
   it.each(['xlsx', 'biff8'] as const)(
-    'of type %s keep long numbers and cents, and tell what was not found, and sums that nobody has reckoned yet',
+    'of type %s keep long numbers and cents, and tell what was not found, and sums that no program has reckoned yet',
     async (bookType) => {
       const sheet = XLSX.utils.aoa_to_sheet([
         [144031909110, 123456789.12, -1234567890123.45],
@@ -766,10 +766,13 @@ describe('workbooks', () => {
       sheet.B2.z = '#,##0.00_);(#,##0.00)'
       sheet.A3 = { t: 'e', v: 0x2a, f: 'VLOOKUP(1,A1:B2,2,0)' }
       sheet['!ref'] = 'A1:C3'
-      if (bookType === 'xlsx') sheet.C2 = { t: 'n', v: '', f: 'SUM(A1:B1)' }
+      if (bookType === 'xlsx') {
+        sheet.C2 = { t: 'n', v: '', f: 'SUM(A1:B1)' }
+        sheet.B3 = { t: 'n', v: '', f: 'XIRR(A1:B1)' }
+      }
       const file = XLSX.write(XLSX.utils.book_new(sheet, '账'), { type: 'buffer', bookType }) as Buffer
       expect((await parse('账.xls', file)).data!.text).toBe(
-        `# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t=SUM(A1:B1)' : ''}\n#N/A`,
+        `# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t144155365899.12\n#N/A\t=XIRR(A1:B1)' : '\n#N/A'}`,
       )
     },
   )

@@ -1,0 +1,95 @@
+import * as XLSX from '@e965/xlsx'
+import { expect, it } from 'vitest'
+import { prepareResults } from './sheetResults.ts'
+
+type Cell = string | number | boolean | Date | null
+/** As programs write them: texts that begin with "=" are formulas without a result. */
+function makeSheet(rows: readonly (readonly Cell[])[]): XLSX.WorkSheet {
+  const sheet = XLSX.utils.aoa_to_sheet(rows as Cell[][])
+  for (const cell of Object.values(sheet) as XLSX.CellObject[])
+    if (String(cell.v).startsWith('=')) Object.assign(cell, { t: 'n', f: String(cell.v).slice(1), v: '' })
+  return sheet
+}
+function reckon(book: XLSX.WorkBook, sheetRows = 0): XLSX.WorkBook {
+  const written = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer).toString('latin1')
+  const order = '<workbookPr codeName="ThisWorkbook"/>'
+  expect(written).toContain(order)
+  const file = Buffer.from(written.replace(order, '<calcPr fullCalcOnLoad="1"/>'.padEnd(order.length)), 'latin1')
+  const shown = XLSX.read(file, { type: 'buffer', sheetStubs: true, cellNF: true, cellDates: true, sheetRows })
+  const writeResults = prepareResults(XLSX, file, shown)
+  for (const name of shown.SheetNames) writeResults(name, shown.Sheets[name]!)
+  return shown
+}
+
+const ROWS = [
+  ['品名', '单价', '数量', '金额'],
+  ['轴承', 12.5, 4, '=B2*C2'],
+  ['皮带', 1.005, 1, '=B3*C3'],
+  ['垫片', 0.1, 3, '=B4*C4'],
+  ['运费', '待定', null, '=B5*C5'],
+]
+
+it.each<[string, string | undefined]>([
+  ['SUM(D2:D4)*(1+13%)', '57.97465'],
+  ['"共"&COUNTA(A2:A5)&"项，"&ROUND(SUM(D2:D4),2)&"元"', '共4项，51.31元'],
+  ['-2^2+2^3^2', '68'],
+  ['ROUND(B3,2)', '1.01'],
+  ['D4=0.3', 'TRUE'],
+  ['D4-0.3', '0'],
+  ['100000000000002-100000000000001', '1'],
+  ['AVERAGE(B2:B5)', '4.535'],
+  ['MAX(B2:B5)-MIN($B$2:B$5)+COUNT(B:B)', '15.4'],
+  ['IF(D2>=50,"包邮",D2/0)', '包邮'],
+  ['IF(C5,1,)', '0'],
+  ['IFERROR(VLOOKUP("链条",A:C,3,FALSE),"没有")', '没有'],
+  ['VLOOKUP("皮带",A2:C5,2,0)', '1.005'],
+  ['SUMPRODUCT((A2:A4<>"垫片")*B2:B4*C2:C4)', '51.005'],
+  ['SUMIF(A:A,"*片",C:C)+COUNTIF(B2:B5,">=1")', '5'],
+  ['RANK(C4,C2:C4)', '2'],
+  ["'其他 表'!A1+其他!A1", '12'],
+  ['D5', '#VALUE!'],
+  ['1/C5', '#DIV/0!'],
+  // Excel may show something else, or more is needed than the file has.
+  ['SUM(B2:B4*C2:C4)', undefined],
+  ['B2:B4*2', undefined],
+  ['"50%"*2', undefined],
+  ['税率*2', undefined],
+  ['[1]价目!A1', undefined],
+  ['没有!A1', undefined],
+  ['SUM(其他:价目!A1)', undefined],
+  ['XIRR(B2:B4)', undefined],
+  ['1+F1', undefined],
+  ['SUM(F:F)', undefined],
+  ['(1', undefined],
+])('shows for =%s what Excel does, or the formula', (formula, shown) => {
+  const sheet = makeSheet(ROWS)
+  sheet.F1 = { t: 'n', v: '', f: formula }
+  sheet['!ref'] = 'A1:F5'
+  const book = XLSX.utils.book_new(sheet, '报价')
+  XLSX.utils.book_append_sheet(book, makeSheet([[5]]), '其他 表')
+  XLSX.utils.book_append_sheet(book, makeSheet([[7]]), '其他')
+  const cell = reckon(book).Sheets.报价!.F1 as XLSX.CellObject
+  expect(cell).toMatchObject(shown === undefined ? { t: 'z', f: formula } : { w: shown })
+})
+
+it('follows a balance through more rows than are shown, keeps the format of a day, and reckons anew where a program wrote 0', () => {
+  const last = 9000
+  const ledger = makeSheet([[1], ...Array.from({ length: last - 1 }, (_, at) => [`=A${at + 1}+1`])])
+  const total = makeSheet([
+    [`=明细!A${last}`, '=SUM(明细!A:A)', new Date(Date.UTC(2027, 0, 3)), '=C1+30', '=B2+1'],
+    [null, '=A1*2'],
+  ])
+  total.D1.z = 'yyyy"年"m"月"d"日"'
+  total.B2.v = 0
+  const book = XLSX.utils.book_new(total, '汇总')
+  XLSX.utils.book_append_sheet(book, ledger, '明细')
+  const shown = reckon(book, 10).Sheets.汇总!
+  expect([shown.A1.w, shown.B1.w, shown.D1.w, shown.D1.t, shown.E1.w, shown.B2.w]).toEqual([
+    '9000',
+    '40504500',
+    '2027年2月2日',
+    'd',
+    '18001',
+    '18000',
+  ])
+})

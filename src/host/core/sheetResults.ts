@@ -1,0 +1,148 @@
+import type * as SheetReader from '@e965/xlsx'
+import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from '@e965/xlsx'
+import { Fault, parseFormula, UNKNOWN, Unknown, type Area, type Reference, type Value } from './sheetFormulas.ts'
+
+/** Programs write formulas without what they come to: Excel reckons them when it opens the sheet. */
+
+/** Further down nobody writes sums by hand, and reading takes seconds. */
+const MOST_ROWS = 10_000
+/** About a second. Thousands of formulas that each look through thousands of rows would take minutes. */
+const MOST_READ = 50_000_000
+
+/** Some programs write 0 for each result, and that Excel shall reckon when it opens the file. */
+const recalculates = ({ Workbook }: WorkBook): boolean =>
+  /^(?:1|true)$/.test((Workbook as { CalcPr?: { fullCalcOnLoad?: string } } | undefined)?.CalcPr?.fullCalcOnLoad ?? '')
+
+const readWhole = ({ read }: typeof SheetReader, file: Uint8Array): WorkBook =>
+  read(file, {
+    type: 'buffer',
+    dense: true,
+    sheetStubs: true,
+    cellText: false,
+    cellHTML: false,
+    sheetRows: MOST_ROWS + 1,
+  })
+
+/** More at once would fill the memory, where each sum needs all those found it. */
+const MOST_MISSING = 100
+const MOST_AREAS = 16
+
+/** An empty row has no cells. */
+type Rows = (CellObject | undefined)[][]
+type Result = Exclude<Value, undefined> | Unknown
+
+interface Formula {
+  text: string | undefined
+  sheet: string
+  /** Whoever needs the result of one that was begun goes in a circle. */
+  isBegun?: boolean
+  result?: Result
+}
+
+/** Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. */
+function createReckoner(workbook: WorkBook) {
+  const sheets = new Map(
+    Object.entries(workbook.Sheets).map(([name, sheet]) => [name.toLowerCase(), (sheet['!data'] ?? []) as Rows]),
+  )
+  const depth = Math.max(...[...sheets.values()].map((rows) => rows.length))
+  const isStale = recalculates(workbook)
+  const formulas = new Map<CellObject, Formula>()
+  for (const [sheet, rows] of sheets)
+    for (const cell of rows.flat())
+      if (cell && (cell.f || cell.F) && (cell.t === 'z' || (isStale && cell.v === 0)))
+        formulas.set(cell, { text: cell.F ? undefined : cell.f, sheet })
+  /** First these must be reckoned. */
+  let missing: Formula[] = []
+  /** "$A$1:$B$5000", where each row looks something up. */
+  const lastAreas = new Map<string, Area>()
+  let cellsRead = 0
+
+  function readCell(cell: CellObject | undefined): Value {
+    const formula = cell && formulas.get(cell)
+    const value = formula ? formula.result : cell?.v
+    if (formula && !formula.isBegun) missing.push(formula)
+    else if (value instanceof Unknown || cell?.t === 'e' || (formula && value === undefined)) throw UNKNOWN
+    return value as Value
+  }
+
+  function readCells({ sheet, top, bottom, left, right }: Reference): Area {
+    const rows = sheets.get(sheet)
+    const goesOn = bottom >= MOST_ROWS
+    if (!rows || (goesOn && rows.length > MOST_ROWS)) throw UNKNOWN
+    const end = goesOn ? depth - 1 : bottom
+    const columns = right - left + 1
+    const place = [sheet, top, bottom, left, right].join()
+    const known = lastAreas.get(place)
+    cellsRead += Math.max(end - top + 1, 0) * (known ? 1 : columns)
+    if (cellsRead > MOST_READ) throw UNKNOWN
+    if (known) return known
+    const values: Value[] = []
+    for (let row = top; row <= end; row++)
+      for (let column = left; column <= right; column++) values.push(readCell(rows[row]?.[column]))
+    if (missing.length > 0) throw UNKNOWN
+    const area = { values, rows: bottom - top + 1, columns, goesOn }
+    if (lastAreas.size >= MOST_AREAS) lastAreas.clear()
+    if (values.length > 1) lastAreas.set(place, area)
+    return area
+  }
+
+  function reckonOne(formula: Formula): Result {
+    formula.isBegun = true
+    try {
+      return parseFormula(formula.text ?? '', formula.sheet, readCells)() ?? 0
+    } catch (error) {
+      return error instanceof Fault ? error : UNKNOWN
+    }
+  }
+
+  /** Nothing for a cell whose result the file has. */
+  return function reckon(sheet: string, { r, c }: CellAddress): Result | undefined {
+    const cell = sheets.get(sheet.toLowerCase())?.[r]?.[c]
+    const wanted = cell && formulas.get(cell)
+    // Each balance of a year needs the one before, and no stack is that deep.
+    const waiting = wanted ? [wanted] : []
+    for (let last = waiting.at(-1); last; last = waiting.at(-1)) {
+      const result = last.result ?? reckonOne(last)
+      if (missing.length === 0) {
+        last.result = result
+        waiting.pop()
+      }
+      waiting.push(...missing.slice(0, MOST_MISSING).reverse())
+      missing = []
+    }
+    return wanted?.result
+  }
+}
+
+const DAY = 24 * 60 * 60 * 1000
+const TYPES: Record<string, ExcelDataType> = { number: 'n', string: 's', boolean: 'b' }
+
+function showResult(cell: CellObject, result: number | string | boolean, { utils, SSF }: typeof SheetReader): void {
+  Object.assign(cell, { t: TYPES[typeof result], v: result, w: undefined })
+  utils.format_cell(cell)
+  const { is_date: isDate } = SSF as typeof SSF & { is_date: (format: string) => boolean }
+  if (typeof result !== 'number' || !cell.z || !isDate(String(cell.z))) return
+  // As the reader has them. Excel counts a day in February 1900 that never was.
+  Object.assign(cell, { t: 'd', v: new Date(Date.UTC(1899, 11, result > 60 ? 30 : 31) + Math.round(result * DAY)) })
+}
+
+/**
+ * Gives formulas without a result the one that Excel would show. Those that nobody can tell here become empty cells with a formula.
+ * The sheets are read with `sheetStubs` and `cellNF`.
+ */
+export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
+  let reckon: ReturnType<typeof createReckoner> | undefined
+  return function writeResults(name: string, sheet: WorkSheet): void {
+    // There, the days have other numbers.
+    if (workbook.Workbook?.WBProps?.date1904) return
+    for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
+      if (!cell.f || !(cell.t === 'z' || recalculates(workbook))) continue
+      reckon ??= createReckoner(readWhole(reader, file))
+      const result = reckon(name, reader.utils.decode_cell(address))
+      if (result === undefined) continue
+      if (result instanceof Unknown) cell.t = 'z'
+      else if (result instanceof Fault) Object.assign(cell, { t: 'e', w: result.message })
+      else showResult(cell, result, reader)
+    }
+  }
+}
