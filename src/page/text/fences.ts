@@ -6,8 +6,8 @@ import { escapeHtml } from './markup.ts'
 /** "php:app/Model/Order.php", "ts title="src/a.ts"": the file that the code belongs into. */
 const FILE = /(?:\b[a-z]:(?=[\\/]))?[^\s:="'{}]*[./\\][^\s"'{}]+/i
 const LONGEST_INFO = 300
-/** "~~~~~✂~~~~~" stands over the slip that parents give back. */
-const TEAR_OFF = /^~{3,}[^~]+~/
+/** "~~~~~✂~~~~~" stands over the slip that parents give back, and "~~~~~~~~" between the parts of a post. */
+const TEAR_OFF = /^~{3,}[^~]+~|^~{5}/
 
 export function useFences({ block, renderer }: MarkdownIt): void {
   // Tables and indented code come before them.

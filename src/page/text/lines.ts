@@ -41,19 +41,25 @@ const COUNTS_LISTS = [
   String.raw`\(?[a-z]\)\s`,
   String.raw`第[\d一二三四五六七八九十]+`,
 ].map((count) => new RegExp(String.raw`^(?:\*\*)?${count}`))
-/** "**提交**", "提交：", "⏳ 进行中" */
-const NAMES_LISTS = [/^\*\*[^*]+\*\*[:：]?\s*$/, /[:：]\s*$/, /^\p{Extended_Pictographic}/u]
+/** "**提交**", "提交：", "⏳ 进行中", "周一", "09:30" */
+const NAMES_LISTS = [
+  /^\*\*[^*]+\*\*[:：]?\s*$/,
+  /[:：]\s*$/,
+  /^\p{Extended_Pictographic}/u,
+  /^(?:[^，。；：,;:]|(?<=\d):(?=\d)){1,16}$/,
+]
 const OVER_LISTS = [...COUNTS_LISTS, ...NAMES_LISTS]
 const MOST_ABOVE = 100
 
 /** Sums as children and bookkeepers write them, line below line: what each line is. */
 const SUM_LINES = {
-  figures: /^(?:=\s*)?[¥￥$€£]?[\d□][\d□\s.,]*$/,
+  figures: /^[¥￥$€£]?[\d□][\d□\s.,]*$/,
+  result: /^=\s*[¥￥$€£]?[\d□][\d□\s.,]*$/,
   sign: /^[+\-−–×x*÷]\s*[¥￥$€£]?[\d□][\d□\s.,]*$/i,
   bar: /^[-─—_=]{2,}\s*$/,
 }
 const MOST_SUM_LINES = 12
-const SUM = /^(?:figures )+sign (?:figures |sign )*bar /
+const SUM = /^(?:figures )+sign (?:figures |sign )*(?:bar|result) /
 
 /** Where the sum ends that begins in this line; undefined when none does. */
 function findSumEnd(state: StateBlock, start: number, end: number): number | undefined {
@@ -75,14 +81,16 @@ const readOutside = (tokens: readonly Token[], end: number, depth = 0): string[]
     .filter(({ type, level }) => type === 'inline' && level <= depth + 1)
     .map(({ content }) => content)
 
-/** "2、提交" stands over the next points, if "1、准备" stood over those before it. */
+/** "2、提交" stands over the next points, if "1、准备" stood over those before it, or if they are counted anew. */
 function isOverNextList(state: StateBlock, line: number): boolean {
   const { tokens, lineMax } = state
   const words = readLine(state, line)
-  const looks = OVER_LISTS.filter((look) => look.test(words))
-  const list = looks.length > 0 ? tokens.findLastIndex(({ type }) => type.endsWith('list_open')) : -1
+  const look = OVER_LISTS.find((each) => each.test(words))
+  const isCountedAnew = state.sCount[line + 1]! <= state.sCount[line]! && /^1[.)]\s/.test(readLine(state, line + 1))
+  const list = look || isCountedAnew ? tokens.findLastIndex(({ type }) => type.endsWith('list_open')) : -1
   if (list === -1) return false
-  const isAlike = (text: string) => text.split('\n').some((other) => looks.some((look) => look.test(other)))
+  if (isCountedAnew && tokens[list]!.type === 'ordered_list_open') return true
+  const isAlike = (text: string) => text.split('\n').some((other) => look?.test(other))
   const isOverList = [
     ...((state.env as Environment).above ?? []),
     ...readOutside(tokens, list, tokens[list]!.level),

@@ -20,7 +20,7 @@ const PATH = [
 const TARGET =
   '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 /** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files, "/\*\/" looks for one, and "¯\_" is an arm. */
-const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#\n](?<!\w\\\*(?=\.\w)|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#%&\n](?<!\w\\\*(?=\.\w)|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
 /** "LIKE '%\\_%'" looks for the sign itself. */
 const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
 const VERBATIM_OR_PATH = new RegExp(
@@ -41,7 +41,7 @@ export function usePaths({ core }: MarkdownIt): void {
         // Between these, blanks and brackets are signs of the path, too.
         return (found.at(-1) as { target?: string }).target
           ? `<${text.replaceAll('\\', '\\\\')}>`
-          : text.replace(/[\\_.~&+(-]/g, '\\$&')
+          : text.replace(/[\\_.~+(-]/g, '\\$&')
       })
     }
   })

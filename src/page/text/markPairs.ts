@@ -30,6 +30,8 @@ const TAGS = new Map([
 const NAME = /__\w*[^\W_]__/y
 /** "**0.34***" is a figure in bold letters, and its star. */
 const STARRED = /(?<=(?<!\d)\*\*[-−]?\d*\.\d+\*\*)\*{1,3}(?!\*)/y
+/** "**Ctrl+Shift+***" ends with a key. */
+const KEY = /(?<=\b(?:Ctrl|Shift|Alt|Cmd)\+)\*(?=\*\*(?!\*))/iy
 /** "42*31", "(a)*b", "3 * 4" */
 const IS_FACTOR = /^[\w)]|\s$/
 /** Further back nobody would find the beginning. */
@@ -126,9 +128,13 @@ function pairMarks(state: StateInline): boolean {
 export function useMarks({ core, inline }: MarkdownIt): void {
   inline.ruler.disable('strikethrough')
   inline.ruler.at('emphasis', (state, silent) => {
-    const { src, env, pos: start, posMax } = state
-    const sign = src[start]!
+    const { src, env, pos, posMax } = state
+    const sign = src[pos]!
     if (silent || !/[*_~]/.test(sign)) return false
+    KEY.lastIndex = pos
+    const [key = ''] = KEY.exec(src) ?? []
+    state.pending += key
+    const start = pos + key.length
     let end = start + 1
     while (end < posMax && src[end] === sign) end++
     // More of them may follow.

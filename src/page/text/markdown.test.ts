@@ -55,8 +55,8 @@ it.each([
   ],
   [
     'a sum of a bookkeeper, with its result',
-    '¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00',
-    '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00</code></pre>',
+    '¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00\n\n¥100\n- ¥20\n= ¥80',
+    '<pre><code>¥1,255.00\n- ¥16.00\n-------\n= ¥1,239.00\n</code></pre>\n<pre><code>¥100\n- ¥20\n= ¥80</code></pre>',
   ],
   [
     'strong words that end in a Chinese sign or blank',
@@ -144,6 +144,9 @@ it.each([
   '王**与李**因停车发生争吵',
   '自我效能β=0.34**与时间管理β=0.21**均显著',
   '效应.34**(p=.004)和.21**(p=.008)',
+  '原告**公司与被告李**、**公司，住**市**区**路**号，经理王**与同学李**到庭',
+  '原告：张**，住上海市**区**路。\n被告：**公司，法定代表人：王**。',
+  '收件人：*女士 138****1234，*先生和*小姐，寄件人：李*',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
@@ -193,6 +196,10 @@ it.each([
   '欢迎，__USER_NAME__！还剩__COUNT__天',
   String.raw`msgstr "\"是\"和\'否\'"`,
   '* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.',
+  '* 表示 p<0.1，** 表示 p<0.05',
+  "字符，_代表一个：LIKE '_明%'，LIKE '张_'",
+  '查找 *（写成 ~* ），=COUNTIF(A:A,"*北京*")，["**/dist/**", "**/*.ts"]',
+  '上午\n~~~~~~~~\n下午 h_ll_, _pple, b_n_n_',
 ])('a translation keeps each sign of %j', (translation) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(translation)
@@ -225,6 +232,22 @@ it.each([
   ['安装\n----\n1\\. 甲', '<h2>安装</h2>\n<p>1. 甲</p>'],
   ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
   ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
+  [
+    '价格为*含税价*，*中火*炒，点击*“确定”*。*단어*는 長*宽*高',
+    '<p>价格为<em>含税价</em>，<em>中火</em>炒，点击<em>“确定”</em>。<em>단어</em>는 長*宽*高</p>',
+  ],
+  [
+    '*n* = 12, *t*(34) = 2.1, *F*(2, 57) = 4, η²*p* = .1; *s* = ½*at*²',
+    '<p><em>n</em> = 12, <em>t</em>(34) = 2.1, <em>F</em>(2, 57) = 4, η²<em>p</em> = .1; <em>s</em> = ½<em>at</em>²</p>',
+  ],
+  ['按**Ctrl+Shift+***选中', '<p>按<strong>Ctrl+Shift+*</strong>选中</p>'],
+  ['_use `a_b`._', '<p><em>use <code>a_b</code>.</em></p>'],
+  ['100\\% R\\&D &lt;div&gt;甲&lt;/div&gt;', '<p>100% R&amp;D &lt;div&gt;甲&lt;/div&gt;</p>'],
+  [
+    '[![封面](https://a.example/x)](https://b.example)',
+    '<p><a href="https://b.example" target="_blank" rel="noopener noreferrer">封面</a></p>',
+  ],
+  ['r=0.45**（p<0.01），**结论**：显著', '<p>r=0.45**（p&lt;0.01），<strong>结论</strong>：显著</p>'],
   ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
   [
     '毛重**19.6**kg，MOQ**1,000**pcs，**F**ree **O**n Board，~~USD 3.20~~USD 3.12，USD~~3.20~~3.12',
@@ -256,12 +279,18 @@ it.each([
   ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
   ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
   ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
-  ...['a) 甲|b) 丙', '1、甲|2、丙', '（一）甲|（二）丙', '第一步：甲|第二步：丙', '✅ 甲|⏳ 丙', '甲：|丙：'].map(
-    (titles) => {
-      const [first, second] = titles.split('|')
-      return [`${first}\n- 乙\n${second}`, `<p>${first}</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>${second}</p>`]
-    },
-  ),
+  ...[
+    'a) 甲|b) 丙',
+    '1、甲|2、丙',
+    '（一）甲|（二）丙',
+    '第一步：甲|第二步：丙',
+    '✅ 甲|⏳ 丙',
+    '甲：|丙：',
+    '09:00|09:30',
+  ].map((titles) => {
+    const [first, second] = titles.split('|')
+    return [`${first}\n- 乙\n${second}`, `<p>${first}</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>${second}</p>`]
+  }),
   ['- 甲\n（1）乙\n（2）丙', '<ul>\n<li>甲<br>\n（1）乙<br>\n（2）丙</li>\n</ul>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
@@ -272,6 +301,7 @@ it.each([
   ['📌 今天\n1. 开会\n⏰ 9:00\n2. 聚餐\n⏰ 18:00', ['1. 开会\n⏰ 9:00', '2. 聚餐\n⏰ 18:00']],
   ['一、选择题\n1. 甲\n二、填空题\n2. 乙', ['1. 甲', '2. 乙']],
   ['**一、选择题**\n1. 甲\n**二、填空题**\n2. 乙', ['1. 甲', '2. 乙']],
+  ['语文，周一交\n1. 甲\n数学，周二交\n1. 乙', ['1. 甲', '1. 乙']],
   ['1. 甲\n（1）丙\n\n下午\n\n2. 乙\n（1）丁', ['1. 甲\n（1）丙', '2. 乙\n（1）丁']],
 ])('in %j each point has what stands below it', (source, points) => {
   const page = document.createElement('div')

@@ -172,6 +172,8 @@ function createParser(): MarkdownIt {
     const label = escapeHtml(
       (self.renderInlineAsText(children ?? [], options, env) || content || source || '文件').trim(),
     )
+    // "[![封面](https://…/cover)](https://…)" leads where its link does.
+    if (tokens.slice(0, index).findLast(({ type }) => type.startsWith('link_'))?.nesting === 1) return label
     return /^https?:$/.test(URL.parse(source)?.protocol ?? '')
       ? `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">${label}</a>`
       : `<code>${escapeHtml(decodeLeniently(source)) || label}</code>`

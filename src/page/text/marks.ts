@@ -2,9 +2,14 @@
 
 /** "“去你**的！”他骂道，“滚你**的！”" and "“回来~~”她喊道。“等等我~~”": what begins in one speech doesn't end in the next. */
 const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$/s
+/** "_ 代表一个字符，LIKE '_明%'，LIKE '张_'": what begins outside of a text, or in another one, doesn't end in it. */
+const endsInText = (words: string, after: string): boolean => /^["']/.test(after) && words.includes(after[0]!)
 
-/** Nobody marks words from a comma on, or up to an opening bracket. The wide blanks of Chinese may belong to them. */
-const BEGINS_NOTHING = /^[ \t\n\xa0)\]},;）】」』》、，。；：！？]/
+/**
+ * Nobody marks words from a comma on, or up to an opening bracket, and ["**\/dist/**", "**\/*.ts"] are folders. The wide blanks of
+ * Chinese may belong to them.
+ */
+const BEGINS_NOTHING = /^(?:["'],|[ \t\n\xa0)\]},;）】」』》、，。；：！？])/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 /** In a text that was proof-read, a comma can be all that was changed: "落实~~,~~**，**加强". */
 const isOwnSign = (before: string, words: string): boolean => /^\p{P}{1,2}$/u.test(words) && !/[\s/]$/.test(before)
@@ -42,20 +47,25 @@ const endsInPower = (words: string, after: string): boolean =>
  * what follows: "*v*²", "*T*Δ*S*".
  */
 const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)(?<!Δ)$/u
-const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209fΔ])[\p{L}\p{N}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
+const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209fΔ])[\p{L}\p{N}\p{Sc}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
 /** "She __1__ to school": the number of a gap. */
 const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
 
-/** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*" */
+/** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*". "COUNTIF(A:A,"*北京*")" */
 const isCode = (before: string, words: string, after: string): boolean =>
   (/(?<!\*)\/$/.test(before) && (words.length > 1 || after.startsWith('/'))) ||
   (after.startsWith('/') && words.includes('/*')) ||
-  words.lastIndexOf('(') > words.lastIndexOf(')')
+  /[(（][^(（)）]*$/.test(words) ||
+  (/[(,=]["']$/.test(before) && /^["']/.test(after))
 
-/** "β=0.34**与时间管理β=0.21**均显著", ".34**(p=.004)和.21**(p=.008)": stars behind figures tell how sure they are. */
-const areFound = (before: string, words: string): boolean => [before, words].every((text) => /\.\d+$/.test(text))
+/**
+ * "β=0.34**与时间管理β=0.21**均显著", ".34**(p=.004)和.21**(p=.008)", "0.45**（p<0.01），**结论**": stars behind figures tell how sure
+ * they are.
+ */
+const areFound = (before: string, words: string): boolean =>
+  /\.\d+$/.test(before) && /\.\d+$|^(?:[，。；、,;]|[(（][^)）]*[)）].)/.test(words)
 
 /** What a value is called has its index right behind: "*K*m". Behind "2 " or "a " it is a factor. */
 const isSymbol = (before: string, words: string): boolean =>
@@ -64,18 +74,21 @@ const isSymbol = (before: string, words: string): boolean =>
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
 const isForeign = (before: string, words: string, after: string): boolean =>
-  !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
+  !/[\w)\]]$|[=＝](?:(?!, )[^，。；\n])*$/.test(before) &&
   (/^\W/.test(after) || isSymbol(before, words)) &&
   ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
     (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
     (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
 
-/** "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the second. */
-const isQuantity = (before: string, words: string, after: string): boolean =>
-  /^[A-Za-z]{1,3}$/.test(words) && !/[\w)\]]$/.test(before) && (/[=＝]$/.test(before) || /^[=＝、，。；]/.test(after))
-/** "；*说*（yuè）通“悦”" */
-const isReadSo = (before: string, words: string, after: string): boolean =>
-  /^[\u4e00-\u9fff]{1,4}$/.test(words) && /^[(（]/.test(after) && !ENDS_WORD.test(before)
+/**
+ * "为*含税价*，", "，*中火*炒至", "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the
+ * second.
+ */
+const isPhrase = (before: string, words: string, after: string): boolean =>
+  /^(?:[“「《]?[^\P{L}A-Za-z][\p{L}\d]*[”」》]?|[A-Za-z]{1,3})$/u.test(words) &&
+  !/[\w)\]] *$/.test(before) &&
+  !/^\w/.test(after) &&
+  !(ENDS_WORD.test(before) && BEGINS_WORD.test(after))
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到)$/
@@ -90,12 +103,27 @@ const isSung = (before: string, words: string, after: string): boolean =>
     !/^ ?(?:[→⇒]|[-=]>)/.test(after) &&
     (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
-/** "www.mueller.de/_alt_/G1.html" */
-const IS_PATH = /\w\/$/
+/** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
+const isJoint = (before: string, words: string): boolean => /\w\/$/.test(before) || /\w_\w+$/.test(words)
 
+const SURNAME = '(?<!主(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$'
+const ENDS_SURNAME = new RegExp(SURNAME)
 /** "报警人王**称，其邻居李**多次敲门": two stars hide a given name. "一张**", "行李**" and "小王**" hide none. */
-const HIDES_NAME =
-  /(?:^|[^\p{Script=Han}\d\s]|(?<!\d)\s|[和与及跟同被将把向对由给人主事长员民友属户子居])(?<!主(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$/u
+const HIDES_NAME = new RegExp(
+  String.raw`(?:^|[^\p{Script=Han}\d\s]|(?<!\d)\s|[和与及跟同被将把向对由给人主事长员民友属户子居告者师生学理])${SURNAME}`,
+  'u',
+)
+/** "**公司与**公司", "**市**区**路**号", "*先生和*女士": behind the stars stands what kind of name they hide. */
+const PLACE = '[省市区县镇乡村路街巷弄号栋楼室]'
+const OWNER = '(?:先生|女士|小姐|公司|集团|银行|医院|学校|大学)'
+const BEGINS_WITH_KIND = new RegExp(String.raw`^(?:${PLACE}(?:$|\*)|${OWNER}.)`, 's')
+const KIND = new RegExp(`^(?:${PLACE}|${OWNER})`)
+const hidesNames = (before: string, words: string, after: string): boolean =>
+  HIDES_NAME.test(before) ||
+  (words.length > 1 && HIDES_NAME.test(words)) ||
+  (BEGINS_WITH_KIND.test(words) && (KIND.test(after) || ENDS_SURNAME.test(before)))
+/** "住上海市**区**路。\n被告：**公司": what begins amid a line doesn't end behind its last sentence. */
+const isBetweenLines = (before: string, words: string): boolean => /[。！？]\n/.test(words) && /[^\n]$/.test(before)
 
 /**
  * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, and before a unit, but what
@@ -104,6 +132,7 @@ const HIDES_NAME =
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   const isHalf = BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))
   if (!words || (isHalf && !isOwnSign(before, words)) || IS_BETWEEN_SPEECHES.test(words)) return false
+  if (endsInText(words, after) || isBetweenLines(before, words)) return false
   const isPart = isSyllable(before, words, after)
   // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
   const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
@@ -116,11 +145,11 @@ export function isMarked(mark: string, before: string, words: string, after: str
         endsInPower(words, after),
         isFolder(words, after),
         areFound(before, words),
-        HIDES_NAME.test(before),
+        hidesNames(before, words, after),
       ].some(Boolean)
     )
-  if (mark === '*' && isCode(before, words, after)) return false
-  if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
-  if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false
+  if (mark === '*' && (hidesNames(before, words, after) || isCode(before, words, after))) return false
+  if (mark === '*' && (isForeign(before, words, after) || isPhrase(before, words, after))) return true
+  if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && isJoint(before, words))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

@@ -5,6 +5,7 @@ beforeEach(() => vi.stubGlobal('launcher', { buildValues: { apiBaseUrl: 'http://
 
 it.each([
   ['plain text', '1 < 2\r\n二\n\n三', '<p>1 &lt; 2<br>二</p><p>三</p>'],
+  ['no tags', 'Li Lei <li@a.example>, List<String>', '<p>Li Lei &lt;li@a.example&gt;, List&lt;String&gt;</p>'],
   ['what can run', 'a<script>alert(1)</script><object>b</object><style>p{}</style><svg><script>c</script></svg>', 'a'],
   [
     'attributes that can run',

@@ -60,10 +60,10 @@ const normalizeSource = (value: unknown) =>
   String(value ?? '')
     .replace(/\r\n?/g, '\n')
     .trim()
-function looksLikeHtml(text: string): boolean {
-  const start = text.search(/<\/?[a-z]/i)
-  return start >= 0 && text.lastIndexOf('>') > start
-}
+const TAG = /<\/?([a-z][a-z\d]*)(?=[\s/>])[^<]*>/gi
+/** "Li Lei <lilei@a.test>" and "List<String>" are plain text. */
+const looksLikeHtml = (text: string): boolean =>
+  [...text.matchAll(TAG)].some(([, tag]) => !(document.createElement(tag!) instanceof HTMLUnknownElement))
 /** The document is inert: nothing in it runs or loads. */
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 

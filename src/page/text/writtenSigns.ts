@@ -36,8 +36,8 @@ const NARRATION = /^\u3000/m
 /** "单价*", "2.1**" */
 const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
 const refersToNote = ({ type, content }: Token): boolean => type === 'text' && REFERS_TO_NOTE.test(content)
-/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung." */
-const NEXT_NOTE = /\s\*\*+\s/
+/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.", "* 表示 p<0.1，** 表示 p<0.05" */
+const NEXT_NOTE = /^[^*]*[\s，；、]\*\*+\s/
 interface Environment {
   isStory?: boolean
   /** What "* " begins. Whatever shows it first holds for the whole text. */

@@ -1,6 +1,6 @@
 /** Which parts of a markdown text are code. Nothing in them is a picture, a file or a mark. */
 
-const FENCE = /^([\s>]*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}|~{3,})(.*)/
+const FENCE = /^([\s>]*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}|~{3,4}(?!~))(.*)/
 
 /** A README has code blocks of its own: "```markdown" goes on behind "```bash" and its "```". */
 const HOLDS_BLOCKS = /^\s*(?:markdown|md|mdx)\b/i
