@@ -107,7 +107,8 @@ const isSung = (before: string, words: string, after: string): boolean =>
 const isJoint = (before: string, words: string): boolean => /\w\/$/.test(before) || /\w_\w+$/.test(words)
 
 const SURNAME = '(?<!主(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$'
-const ENDS_SURNAME = new RegExp(SURNAME)
+/** Where two are needed, more of them tell: "黄**的件被周**拿走了", but not "三张**", "行李**". */
+const ENDS_SURNAME = new RegExp(`(?<![\\d一两几三四五六七八九十每这那行])${SURNAME.replace('[', '[黄周林何高马谢许')}`)
 /** "报警人王**称，其邻居李**多次敲门": two stars hide a given name. "一张**", "行李**" and "小王**" hide none. */
 const HIDES_NAME = new RegExp(
   String.raw`(?:^|[^\p{Script=Han}\d\s]|(?<!\d)\s|[和与及跟同被将把向对由给人主事长员民友属户子居告者师生学理])${SURNAME}`,
@@ -120,7 +121,7 @@ const BEGINS_WITH_KIND = new RegExp(String.raw`^(?:${PLACE}(?:$|\*)|${OWNER}.)`,
 const KIND = new RegExp(`^(?:${PLACE}|${OWNER})`)
 const hidesNames = (before: string, words: string, after: string): boolean =>
   HIDES_NAME.test(before) ||
-  (words.length > 1 && HIDES_NAME.test(words)) ||
+  (words.length > 1 && (HIDES_NAME.test(words) || (ENDS_SURNAME.test(before) && ENDS_SURNAME.test(words)))) ||
   (BEGINS_WITH_KIND.test(words) && (KIND.test(after) || ENDS_SURNAME.test(before)))
 /** "住上海市**区**路。\n被告：**公司": what begins amid a line doesn't end behind its last sentence. */
 const isBetweenLines = (before: string, words: string): boolean => /[。！？]\n/.test(words) && /[^\n]$/.test(before)
