@@ -48,6 +48,7 @@ it('draws code, tables and lists', () => {
   expect(read('- 一\n- 二\n  1. 三').html.match(/<div style="padding-inline-start:[\d.]+em/g)).toHaveLength(3)
   expect(read('1. غرفة واحدة\n2. Wi-Fi').html).toMatch(/^<div dir="rtl"/)
   expect(read(`1. 甲\n   - 乙\n     ${FENCE}\n     x\n     ${FENCE}`).html).toContain('<code>x\n</code>')
+  expect(read('| a | b |\n|---|---|\n| 1 | 2 |\n1、改成28件').html).toMatch(/<\/table>\n<div>1、改成28件/)
   // A third cell has no place in it.
   expect(read('| a | b |\n|---|---|\n| 1 | 2 | 3 |').html).toContain('| 1 | 2 | 3 |')
 })

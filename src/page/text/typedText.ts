@@ -160,14 +160,14 @@ export function drawColumns(text: string): string {
     for (const [at, cell] of row.slice(0, -1).entries())
       widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
   // The heads stand beside the end of a sentence that was typed right before the table.
-  const drawCell = (cell: string, width: number, isHead: boolean) =>
-    `<span style="display:inline-block;box-sizing:border-box;width:${width}em;padding-inline-end:1em;vertical-align:${isHead ? 'bottom' : 'top'};white-space:pre-wrap">${drawBlanks(cell)}</span>`
+  const drawCell = (cell: string, width: number, isHead = false, end = '') =>
+    `<span style="display:inline-block;box-sizing:border-box;width:${width}em;padding-inline-end:1em;vertical-align:${isHead ? 'bottom' : 'top'};white-space:pre-wrap">${drawBlanks(cell)}${end}</span>`
   const drawLast = (cell: string) =>
-    measureText(cell) * SIGN_EM > WIDEST_LAST_EM ? drawCell(cell, WIDEST_LAST_EM, false) : escapeHtml(cell)
+    measureText(cell) * SIGN_EM > WIDEST_LAST_EM ? drawCell(cell, WIDEST_LAST_EM) : escapeHtml(cell)
   const drawRow = (row: readonly string[], line: number) =>
     row
       .slice(0, -1)
-      .map((cell, at) => drawCell(`${cell}\t`, widths[at] ?? 1, line === 0))
+      .map((cell, at) => drawCell(cell, widths[at] ?? 1, line === 0, '\t'))
       .join('') + drawLast(row.at(-1)!)
   const parts: string[][][] = []
   for (const [at, row] of rows.entries()) {
@@ -190,11 +190,12 @@ function createParser(): MarkdownIt {
   parser.normalizeLinkText = (address) => address
   drawWhole(parser, 'fence', isClosed)
   drawWhole(parser, 'table', holdsAllCells)
-  // Right below a table, a point is none of its rows.
+  // What is typed right below a table is none of its rows.
   parser.block.ruler.push(
     'typed',
     (state, start, _end, silent) => {
-      if (silent) return ITEM.test(state.src.slice(state.bMarks[start], state.eMarks[start]))
+      const line = state.src.slice(state.bMarks[start], state.eMarks[start])
+      if (silent) return !line.includes('|') || ITEM.test(line)
       state.line = start + 1
       return true
     },

@@ -33,7 +33,7 @@ th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 td > p, th > p { margin: 0; }
 .dotted { text-emphasis: circle; text-emphasis-position: under right; }
 td[title] { box-shadow: inset -3px 0 #d99a2b; }
-@media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } .sheet > table { max-width: 1040px; } .sheet tr > td { min-width: 0; overflow-wrap: break-word; } }
+@media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } .sheet > table { max-width: 1040px; } .sheet tr > td { min-width: 0; overflow-wrap: break-word; } .sheet tr:has(> :nth-child(12)) > td { padding: 5px 3px; } }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /**
