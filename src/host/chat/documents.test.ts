@@ -185,7 +185,9 @@ const NUMBERING = `
   <w:abstractNum w:abstractNumId="2">${levels(['decimalEnclosedCircle', '%1', '<w:pStyle w:val="Title1"/><w:suff w:val="nothing"/>'])}</w:abstractNum>
   <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
   <w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/></w:lvlOverride></w:num>
-  <w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="4"><w:abstractNumId w:val="2"/></w:num>`
+  <w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="4"><w:abstractNumId w:val="2"/></w:num>
+  <w:abstractNum w:abstractNumId="3">${levels(['ideographDigital', '%1、'])}</w:abstractNum>
+  <w:num w:numId="5"><w:abstractNumId w:val="3"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="10"/></w:lvlOverride></w:num>`
 const STYLES = `<w:style w:type="paragraph" w:styleId="Title1"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>
   <w:style w:type="paragraph" w:styleId="Title2"><w:basedOn w:val="Title1"/></w:style><w:style w:type="paragraph" w:styleId="Plain"><w:basedOn w:val="Title1"/><w:pPr><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr></w:style>`
 const styled = (text: string, style: string, more = '') =>
@@ -219,6 +221,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
         '</w:pPr><w:moveFrom>moved</w:moveFrom>',
       ),
       styled('巳', 'Title1'),
+      numbered('午', 0, 5),
     ],
     { numbering: NUMBERING, styles: STYLES },
   )
@@ -243,6 +246,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '寅',
     '③卯辰',
     '④巳',
+    '一〇、午',
   ])
 })
 
@@ -400,7 +404,7 @@ it('keeps in its cell what has columns, tabs or boxes of its own, and rows that 
   const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`
   const inner = table(row(cell(text('品')), cell(text('量'))), row(cell(text('笔')), cell(text('3'))))
   const tab = '<w:p><w:r><w:t>男</w:t><w:tab/><w:t>女</w:t></w:r></w:p>'
-  const box = `<w:p><w:r><w:t>签</w:t><w:pict><v:shape><v:textbox><w:txbxContent>${text('盖章')}</w:txbxContent></v:textbox></v:shape></w:pict></w:r></w:p>`
+  const box = `<w:p><w:r><w:t>签</w:t><w:pict><v:shape><v:textbox><w:txbxContent>${text('盖章')}</w:txbxContent></v:textbox></v:shape></w:pict><w:t>字</w:t></w:r></w:p>`
   const late = `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr>${cell(text('合计'))}</w:tr>`
   const word = await makeWord([
     table(row(cell(text('甲')), cell(inner, text('共一项')), cell(tab)), row(cell(box), cell(text('乙'))), late),
@@ -408,7 +412,7 @@ it('keeps in its cell what has columns, tabs or boxes of its own, and rows that 
   expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
     '甲\t品 | 量',
     '\t笔 | 3 共一项\t男 女',
-    '签 盖章\t乙',
+    '签 盖章 字\t乙',
     '\t\t合计',
   ])
 })

@@ -405,7 +405,9 @@ function createRewriter(
   function rewriteBoxes(element: XmlElement, isInRow: boolean): XmlNode[] {
     rewriteInside(element, isInRow)
     if (!isInRow) return [element]
-    return element.name === 'w:txbxContent' ? [...makeRun(' '), ...writeCell(element)] : listNearest(element, 'w:r')
+    return element.name === 'w:txbxContent'
+      ? [...makeRun(' '), ...writeCell(element), ...makeRun(' ')]
+      : listNearest(element, 'w:r')
   }
 
   /** Such a field has no other text than what it says to Word. */

@@ -101,6 +101,9 @@ const FORMAL: Readonly<Record<string, string>> = {
   千: '仟',
 }
 
+/** "一〇" */
+const ideographs = (value: number) => String(value).replace(/\d/g, (digit) => '〇一二三四五六七八九'[Number(digit)]!)
+
 const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> = {
   none: () => '',
   decimalZero: (value) => String(value).padStart(2, '0'),
@@ -114,6 +117,9 @@ const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> =
   taiwaneseCounting: writeChineseNumber,
   taiwaneseCountingThousand: writeChineseNumber,
   chineseLegalSimplified: (value) => writeChineseNumber(value).replace(/./g, (sign) => FORMAL[sign] ?? sign),
+  ideographDigital: ideographs,
+  japaneseDigitalTenThousand: ideographs,
+  taiwaneseDigital: ideographs,
   ideographTraditional: among('甲乙丙丁戊己庚辛壬癸'),
   ideographZodiac: among('子丑寅卯辰巳午未申酉戌亥'),
   decimalEnclosedCircle: within(0x2460, 20),
