@@ -185,7 +185,9 @@ const NUMBERING = `
   <w:abstractNum w:abstractNumId="2">${levels(['decimalEnclosedCircle', '%1', '<w:pStyle w:val="Title1"/><w:suff w:val="nothing"/>'])}</w:abstractNum>
   <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
   <w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/></w:lvlOverride></w:num>
-  <w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="4"><w:abstractNumId w:val="2"/></w:num>`
+  <w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="4"><w:abstractNumId w:val="2"/></w:num>
+  <w:abstractNum w:abstractNumId="3">${levels(['ideographDigital', '%1、'])}</w:abstractNum>
+  <w:num w:numId="5"><w:abstractNumId w:val="3"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="10"/></w:lvlOverride></w:num>`
 const STYLES = `<w:style w:type="paragraph" w:styleId="Title1"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>
   <w:style w:type="paragraph" w:styleId="Title2"><w:basedOn w:val="Title1"/></w:style><w:style w:type="paragraph" w:styleId="Plain"><w:basedOn w:val="Title1"/><w:pPr><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr></w:style>`
 const styled = (text: string, style: string, more = '') =>
@@ -219,6 +221,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
         '</w:pPr><w:moveFrom>moved</w:moveFrom>',
       ),
       styled('巳', 'Title1'),
+      numbered('午', 0, 5),
     ],
     { numbering: NUMBERING, styles: STYLES },
   )
@@ -243,6 +246,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '寅',
     '③卯辰',
     '④巳',
+    '一〇、午',
   ])
 })
 
@@ -285,18 +289,91 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   )
 })
 
-it('tells which boxes of a form are ticked', async () => {
+it('leaves out what no page shows: hidden answers, and what a field reckons with', async () => {
+  const run = (text: string, looks = '') =>
+    `<w:r><w:rPr>${looks}</w:rPr>${text.startsWith('<') ? text : `<w:t>${text}</w:t>`}</w:r>`
+  const field = (state: string) => run(`<w:fldChar w:fldCharType="${state}"/>`)
+  const says = (text: string) => run(`<w:instrText>${text}</w:instrText>`)
+  const merged = [field('begin'), says('MERGEFIELD 性别'), field('separate'), run('男'), field('end')].join('')
+  const hidden = '<w:vanish/>'
+  const word = await makeWord(
+    [
+      numbered('题', 0),
+      `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr><w:rPr>${hidden}</w:rPr></w:pPr>${run('答案：B', hidden)}</w:p>`,
+      numbered('题', 0),
+      `<w:p>${run('首都是')}${run('北京', hidden)}${run('。', '<w:vanish w:val="0"/>')}</w:p>`,
+      `<w:p>${field('begin')}${says('IF ')}${merged}${says('="男" "')}${run('先生')}${says('" ""')}${field('separate')}${run('先生')}${field('end')}${run('您好')}</w:p>`,
+      `<w:p>${field('begin')}${run('没有结束')}</w:p>`,
+      '完',
+    ],
+    { numbering: NUMBERING },
+  )
+  expect((await parse('卷.docx', word)).data!.text.split(/\n+/)).toEqual([
+    '第一条 题',
+    '第二条 题',
+    '首都是。',
+    '先生您好',
+    '完',
+  ])
+})
+
+it('gives the words of charts and diagrams, and titles that were drawn', async () => {
+  const chart = (kind: string) => `<w:p><w:r><w:drawing><a:graphicData>${kind}</a:graphicData></w:drawing></w:r></w:p>`
+  const word = await makeWord(
+    [
+      '<w:p><w:r><w:pict><v:textpath string="A&amp;B 简报"/></w:pict></w:r></w:p>',
+      chart('<c:chart r:id="sales"/>'),
+      chart('<dgm:relIds r:dm="people"/>'),
+      chart('<c:chart r:id="gone"/>'),
+    ],
+    {
+      sales: '<a:p><a:r><a:t>销售</a:t></a:r><a:r><a:t>额&lt;万</a:t></a:r></a:p><c:v>1月</c:v><c:v>95.5</c:v>',
+      people: '<a:p/><a:p><a:r><a:t>经理</a:t></a:r></a:p><a:p><a:r><a:t>会计</a:t></a:r></a:p>',
+    },
+  )
+  expect((await parse('a.docx', word)).data!.text.split(/\n+/)).toEqual([
+    'A&B 简报',
+    '[图：销售额<万，1月，95.5]',
+    '[图：经理，会计]',
+    '[图]',
+  ])
+})
+
+it('tells which boxes of a form are ticked, and what was chosen', async () => {
   const sign = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
   const box = (isTicked: boolean) =>
     `<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="${Number(isTicked)}"/></w14:checkbox></w:sdtPr><w:sdtContent>${sign(isTicked ? '☒' : '☐')}</w:sdtContent></w:sdt>`
   const field = (state: string) =>
     `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`
-  const word = await makeWord([
-    `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
-    `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
-    `<w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>已付</w:t><w:sym w:font="Wingdings" w:char="F0A8"/><w:t>未付</w:t></w:r><w:r><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr><w:t>\uf052\uf0a3</w:t></w:r></w:p>`,
+  const list = (chosen: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:ddList>${chosen}<w:listEntry w:val="财务部"/><w:listEntry w:val="人事部"/></w:ddList></w:ffData></w:fldChar><w:instrText>FORMDROPDOWN</w:instrText><w:fldChar w:fldCharType="end"/></w:r>`
+  const button =
+    '<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>MACROBUTTON NoMacro [填写姓名]</w:instrText><w:fldChar w:fldCharType="end"/></w:r>'
+  const point = (sign: string, at: number) =>
+    `<w:abstractNum w:abstractNumId="${at}"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="${sign}"/><w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="${at + 1}"><w:abstractNumId w:val="${at}"/></w:num>`
+  const numbering = ['\uf06c', '\uf0fe', '\uf0a8', '★'].map(point).join('')
+  const word = await makeWord(
+    [
+      `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
+      `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
+      `<w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>已付</w:t><w:sym w:font="Wingdings" w:char="F0A8"/><w:t>未付</w:t></w:r><w:r><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr><w:t>\uf052\uf0a3</w:t></w:r></w:p>`,
+      `<w:p><w:r><w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr><w:t>þ&amp;q对ð</w:t></w:r></w:p>`,
+      `<w:p>${list('<w:result w:val="1"/>')}${sign('、')}${list('')}${button}</w:p>`,
+      ...['电话', '电汇', '现金', '必备'].map((text, at) => numbered(text, 0, at + 1)),
+    ],
+    { numbering },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    '☒ T/T ☐ L/C',
+    '☒0☐1☒2',
+    '☑已付☐未付☑☐',
+    '☑🕮☐对⇨',
+    '人事部、财务部[填写姓名]',
+    '• 电话',
+    '☑ 电汇',
+    '☐ 现金',
+    '★ 必备',
   ])
-  expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2\n\n☑已付☐未付☑☐')
 })
 
 it('tells of each row what stands beside several of them, but counts no sum twice', async () => {
@@ -317,6 +394,26 @@ it('tells of each row what stands beside several of them, but counts no sum twic
     '小计',
     '中文2311\t李勇\t5',
     '中文2311\t马娟\t6',
+  ])
+})
+
+it('keeps in its cell what has columns, tabs or boxes of its own, and rows that begin further right below their names', async () => {
+  const cell = (...inside: string[]) => `<w:tc>${inside.join('')}</w:tc>`
+  const text = (words: string) => `<w:p><w:r><w:t>${words}</w:t></w:r></w:p>`
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`
+  const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`
+  const inner = table(row(cell(text('品')), cell(text('量'))), row(cell(text('笔')), cell(text('3'))))
+  const tab = '<w:p><w:r><w:t>男</w:t><w:tab/><w:t>女</w:t></w:r></w:p>'
+  const box = `<w:p><w:r><w:t>签</w:t><w:pict><v:shape><v:textbox><w:txbxContent>${text('盖章')}</w:txbxContent></v:textbox></v:shape></w:pict><w:t>字</w:t></w:r></w:p>`
+  const late = `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr>${cell(text('合计'))}</w:tr>`
+  const word = await makeWord([
+    table(row(cell(text('甲')), cell(inner, text('共一项')), cell(tab)), row(cell(box), cell(text('乙'))), late),
+  ])
+  expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
+    '甲\t品 | 量',
+    '\t笔 | 3 共一项\t男 女',
+    '签 盖章 字\t乙',
+    '\t\t合计',
   ])
 })
 

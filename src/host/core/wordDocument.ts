@@ -3,12 +3,14 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { cutText } from '#shared/values.ts'
 import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
-import { findMargins, readMargins } from './wordMargins.ts'
-import { createWordNumbers, POINT, type WordNumber } from './wordNumbers.ts'
+import { findMargins, findRelations, readMargins } from './wordMargins.ts'
+import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writeRevisions } from './wordRevisions.ts'
 import {
+  escapeHtml,
   findElement,
   isElement,
   isOn,
@@ -18,6 +20,7 @@ import {
   readPlain,
   readSetting,
   readTexts,
+  readTick,
   readWhole,
   STRUCK,
   writeXml,
@@ -44,6 +47,35 @@ const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
 /** What no longer stands in a line, and what stands in it twice. */
 const ASIDE = new Set(['w:del', 'w:moveFrom', 'mc:AlternateContent'])
+
+/** Those of this name that lie in no other one. */
+const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
+  listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
+
+// ---- what no page shows
+
+const FIELD_PARTS = new Set(['w:rPr', 'w:fldChar', 'w:instrText'])
+const isEmptyRun = (run: XmlElement) => run.children.every((node) => isElement(node) && node.name === 'w:rPr')
+
+/** Hidden answers of an exam, and what a field only reckons with: `IF «性别» = "男" "先生" "女士"`. `fields` are the open ones. */
+function dropUnseen(parent: XmlTree | XmlElement, fields: string[] = []): void {
+  const isRun = 'name' in parent && parent.name === 'w:r'
+  const isHidden = isRun && isOn(findElement(parent, 'w:rPr', 'w:vanish'))
+  parent.children = parent.children.filter((node) => {
+    if (!isElement(node)) return true
+    if (node.name === 'w:fldChar') {
+      const state = node.attribs['w:fldCharType'] ?? ''
+      if (state !== 'begin') fields.pop()
+      if (state !== 'end') fields.push(state)
+    }
+    const isUnseen = isRun && !FIELD_PARTS.has(node.name) && (isHidden || fields.includes('begin'))
+    if (isUnseen) return false
+    // A field that never ends must not cost more than its paragraph.
+    dropUnseen(node, node.name === 'w:p' ? [] : fields)
+    const isHiddenParagraph = node.name === 'w:p' && isOn(findElement(node, 'w:pPr', 'w:rPr', 'w:vanish'))
+    return !isHiddenParagraph || ['w:r', 'm:r'].some((kind) => !listNearest(node, kind).every(isEmptyRun))
+  })
+}
 
 // ---- what is written in
 
@@ -82,20 +114,20 @@ function drawDots(run: XmlElement): void {
     properties!.children.unshift(...parseXml(`<w:rStyle w:val="${DOTTED}"/>`).children)
 }
 
-/** Some programs write such a sign among the words, and nobody knows it without its font. */
+const FONT_SIGN = /^[!-~¡-ÿ\uf020-\uf0ff]$/
+/** Some programs write such a sign among the words, as "þ" or "q", and nobody knows it without its font. */
 function markSymbols(run: XmlElement): void {
   const font = findElement(run, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
   if (!/^(?:symbol|webdings|wingdings)/i.test(font)) return
   run.children = run.children.flatMap((node) =>
     isElement(node) && node.name === 'w:t'
-      ? readTexts(node)
-          .split(/([\uf020-\uf0ff])/)
-          .filter(Boolean)
-          .flatMap((part) =>
-            /^[\uf020-\uf0ff]$/.test(part)
-              ? parseXml(`<w:sym w:font="${font}" w:char="${part.charCodeAt(0).toString(16)}"/>`).children
-              : makeText(part),
-          )
+      ? (readTexts(node).match(/&[^;]+;|./gsu) ?? []).flatMap((part) => {
+          const sign = readPlain(part)
+          return FONT_SIGN.test(sign)
+            ? parseXml(`<w:sym w:font="${font}" w:char="${sign.charCodeAt(0).toString(16).padStart(4, '0')}"/>`)
+                .children
+            : makeText(part)
+        })
       : [node],
   )
 }
@@ -157,10 +189,6 @@ function tellMarks(nodes: readonly XmlNode[], asksForLines: boolean): XmlNode[] 
   return open ? [...told, ...makeRun(']')] : told
 }
 
-/** Those of this name that lie in no other one. */
-const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
-  listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
-
 /** Tables that only hold a page together have one column. */
 const hasColumns = (table: XmlElement) => listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
 
@@ -170,16 +198,16 @@ function writeTick(box: XmlElement | undefined): XmlNode[] {
   return box ? makeText(isTicked ? '☒' : '☐') : []
 }
 
-/** What contracts are ticked with. Readers write some of them in signs that few fonts have, and "□否" would look as chosen as "☑是". */
-const TICKS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
-  wingdings: { 0x6f: '☐', 0x71: '☐', 0x72: '☐', 0xa8: '☐', 0xfb: '✗', 0xfc: '✓', 0xfd: '☒', 0xfe: '☑' },
-  'wingdings 2': { 0x4f: '✗', 0x50: '✓', 0x51: '☒', 0x52: '☑', 0x53: '☒', 0x54: '☒', 0xa3: '☐' },
+/** What was chosen from a list of an older form stands nowhere else. */
+function writeChoice(list: XmlElement | undefined): XmlNode[] {
+  const place = readWhole(readSetting(list, 'w:result') ?? readSetting(list, 'w:default')) ?? 0
+  return makeText(listElements(list, 'w:listEntry')[place]?.attribs['w:val'] ?? '')
 }
 
 /** Readers know the fonts that draw pictures in place of letters, and leave out the signs of all others. */
 function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: XmlElement): XmlNode[] | undefined {
   const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
-  const tick = TICKS[font.toLowerCase()]?.[sign]
+  const tick = readTick(font, sign)
   if (tick) return makeText(tick)
   const isText =
     !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
@@ -194,12 +222,39 @@ function writePicture(element: XmlElement): XmlNode[] | undefined {
   return ['pic:pic', 'v:imagedata'].some((name) => listNearest(element, name).length > 0) ? makeText('[图]') : undefined
 }
 
+const MOST_CHART_TEXT = 2000
+const readChartTexts = (nodes: readonly XmlNode[]): string[] =>
+  nodes.filter(isElement).flatMap((node) => {
+    const texts = node.name === 'c:v' || node.name === 'a:t' ? [readTexts(node)] : readChartTexts(node.children)
+    return node.name === 'a:p' ? [texts.join('')] : texts
+  })
+
+/** "[图：销售额，1月，2月，12，15]" */
+function writeChart(chart: XmlTree): XmlNode[] {
+  const text = readPlain(
+    readChartTexts(chart.children)
+      .filter((part) => part.trim())
+      .join('，'),
+  )
+  return makeText(text ? `[图：${escapeHtml(cutText(text, MOST_CHART_TEXT))}]` : '[图]')
+}
+
 /** Everything in it stands there twice, and would count twice. Some programs give only a picture of a text box for older readers. */
 function chooseContent(element: XmlElement): XmlNode[] {
   const older = findElement(element, 'mc:Fallback')
   const hasText = older && listNearest(older, 'w:txbxContent').length > 0
   const newer = findElement(element, 'mc:Choice')
   return [...(older?.children ?? []), ...(newer && !hasText ? listNearest(newer, 'w:txbxContent') : [])]
+}
+
+/** Titles that were drawn, and what lies across each page of a draft. */
+const writeArt = ({ attribs: { string = '' } }: XmlElement) => (string ? [makeParagraph(makeRun(string))] : [])
+
+/** Of a row that begins further right than the others, readers would shift all cells. */
+function fillRow(row: XmlElement): void {
+  const width = readWhole(readSetting(row, 'w:trPr', 'w:gridBefore')) ?? 0
+  if (width > 0)
+    row.children.unshift(...parseXml(`<w:tc><w:tcPr><w:gridSpan w:val="${width}"/></w:tcPr><w:p/></w:tc>`).children)
 }
 
 function writeCell(cell: XmlElement): XmlNode[] {
@@ -214,7 +269,15 @@ const readWritten = (nodes: readonly XmlNode[]): string =>
     .map((node) => (isElement(node) ? (node.name === 'w:t' ? readTexts(node) : readWritten(node.children)) : ''))
     .join('')
 
-function writeTable(table: XmlElement): XmlElement {
+/** The further lines of a table within a cell stay in its column. */
+function keepColumn(words: readonly XmlNode[], place: number): void {
+  for (const { node } of listTexts(words))
+    node.data = node.data.replaceAll('\n', `\n${'\t'.repeat(Math.min(place, MOST_COLUMNS))}`)
+}
+
+/** Within a cell, its own columns must not pass for those around it: "品名 | 数量". */
+function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
+  const gap = isInRow ? ' | ' : '\t'
   const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
   /** What stands beside several rows, by its column. */
   const beside = new Map<number, string>()
@@ -234,14 +297,20 @@ function writeTable(table: XmlElement): XmlElement {
             const text = merge ? readWritten(words) : ''
             beside.set(place, belongsToEachRow(readPlain(text)) ? text : '')
           }
-          return [...makeRun(place > 0 ? '\t' : ''), ...words, ...makeRun('\t'.repeat(width - 1))]
+          if (!isInRow) keepColumn(words, place)
+          return [...makeRun(place > 0 ? gap : ''), ...words, ...makeRun(gap.repeat(width - 1))]
         }),
       ]
     }),
   )
 }
 
-function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNumber, asksForLines: boolean) {
+function createRewriter(
+  use: WordUse,
+  number: (properties: XmlElement) => WordNumber,
+  asksForLines: boolean,
+  openPart: (id: string | undefined) => XmlTree,
+) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
   const revisions: string[] = []
@@ -278,7 +347,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNu
   function rewriteTable(element: XmlElement, isInRow: boolean): XmlNode[] {
     const isTable = hasColumns(element)
     element.children = rewriteAll(element.children, isInRow || isTable)
-    return isTable || isInRow ? [writeTable(element)] : listNearest(element, 'w:tc').flatMap((cell) => cell.children)
+    return isTable || isInRow
+      ? [writeTable(element, isInRow)]
+      : listNearest(element, 'w:tc').flatMap((cell) => cell.children)
   }
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
@@ -301,12 +372,25 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNu
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
     if (name === 'w:instrText') instruction += readTexts(element)
     if (name === 'w:fldChar')
-      return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), ...endInstruction(), element]
+      return [
+        ...writeTick(findElement(element, 'w:ffData', 'w:checkBox')),
+        ...writeChoice(findElement(element, 'w:ffData', 'w:ddList')),
+        ...endInstruction(),
+        element,
+      ]
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
-    if (isText && PICTURES.has(name)) return writePicture(element) ?? rewriteInside(element, isInRow)
+    if (name === 'w:tr') fillRow(element)
+    if (name === 'v:textpath') return writeArt(element)
+    if (name === 'w:drawing') {
+      const [chart] = ['c:chart', 'dgm:relIds'].flatMap((kind) => listNearest(element, kind))
+      if (chart) return writeChart(openPart(chart.attribs['r:id'] ?? chart.attribs['r:dm']))
+    }
+    if (isText && PICTURES.has(name)) return writePicture(element) ?? rewriteBoxes(element, isInRow)
+    if (isText && name === 'w:txbxContent') return rewriteBoxes(element, isInRow)
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
+    if (isText && isInRow && name === 'w:tab') return makeText(' ')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
     if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
     return rewriteInside(element, isInRow)
@@ -317,9 +401,18 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNu
     return [element]
   }
 
+  /** Readers put them behind the paragraph: those of a cell would stand below its table. */
+  function rewriteBoxes(element: XmlElement, isInRow: boolean): XmlNode[] {
+    rewriteInside(element, isInRow)
+    if (!isInRow) return [element]
+    return element.name === 'w:txbxContent'
+      ? [...makeRun(' '), ...writeCell(element), ...makeRun(' ')]
+      : listNearest(element, 'w:r')
+  }
+
   /** Such a field has no other text than what it says to Word. */
   function endInstruction(): XmlNode[] {
-    const text = writeEquationField(instruction)
+    const text = /^\s*macrobutton\s+\S+\s+(.*)/is.exec(instruction)?.[1] ?? writeEquationField(instruction)
     instruction = ''
     return text ? makeText(text) : []
   }
@@ -345,8 +438,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNu
 
   return {
     revisions,
-    rewrite: (tree: XmlTree) => {
-      tree.children = rewriteAll(tree.children, false)
+    rewrite: (tree: XmlTree, isInRow = false) => {
+      dropUnseen(tree)
+      tree.children = rewriteAll(tree.children, isInRow)
     },
     /** Before the text that they belong to. */
     keepNotes(tree: XmlTree): void {
@@ -364,7 +458,10 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => WordNu
 function dropNumbers(numbering: XmlElement): void {
   for (const element of listElements(numbering, 'w:abstractNum')) {
     element.children = element.children.filter(
-      (node) => !isElement(node) || node.name !== 'w:lvl' || readSetting(node, 'w:numFmt') === 'bullet',
+      (node) =>
+        !isElement(node) ||
+        node.name !== 'w:lvl' ||
+        (readSetting(node, 'w:numFmt') === 'bullet' && readPoint(node) === POINT),
     )
   }
 }
@@ -407,12 +504,19 @@ export interface WrittenWord {
 export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<WrittenWord> {
   const parts = await readParts(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), use)
   const find = (pattern: RegExp) => [...parts.keys()].filter((name) => pattern.test(name))
-  const parse = (name: string | undefined) => parseXml(name === undefined ? '' : parts.get(name)!.toString())
+  const parse = (name: string | undefined) => parseXml(parts.get(name ?? '')?.toString() ?? '')
   const [numberingName] = find(NUMBERING_PART)
   const numbering = parse(numberingName)
   const rules = findElement(numbering, 'w:numbering')
   const styles = findElement(parse(find(STYLES_PART)[0]), 'w:styles')
   const margins = findMargins(parts)
+  const relations = findRelations(parts)
+  /** Each once, as the notes. */
+  const openPart = (id = '') => {
+    const tree = parse(relations.get(id))
+    relations.delete(id)
+    return tree
+  }
   const hasRevisions = [...find(MAIN_PART), ...margins.header, ...margins.footer].some((name) =>
     REVISION.test(parts.get(name)!.toString()),
   )
@@ -428,17 +532,23 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
       ),
     )
 
-  const { rewrite, keepNotes, revisions } = createRewriter(use, createWordNumbers(rules, styles), asksForLines)
-  const writeOut = (name: string) => {
+  const { rewrite, keepNotes, revisions } = createRewriter(
+    use,
+    createWordNumbers(rules, styles),
+    asksForLines,
+    openPart,
+  )
+  const writeOut = (name: string, isInRow = false) => {
     const tree = parse(name)
-    rewrite(tree)
+    rewrite(tree, isInRow)
     parts.set(name, Buffer.from(writeXml(tree)))
     return tree
   }
-  for (const name of find(NOTES_PART)) keepNotes(writeOut(name))
+  // Notes stand within a line, which can be a row.
+  for (const name of find(NOTES_PART)) keepNotes(writeOut(name, true))
   for (const name of find(MAIN_PART)) writeOut(name)
   // A preview has them as text, too. Their numbers are none of the text's.
-  const aside = createRewriter('text', createWordNumbers(rules, styles), false)
+  const aside = createRewriter('text', createWordNumbers(rules, styles), false, openPart)
   const read = (names: readonly string[]) =>
     readMargins(
       names.map((name) => {

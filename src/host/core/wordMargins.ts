@@ -11,13 +11,25 @@ const MOST_TEXT = 2000
 const readTags = (text: string, pattern: RegExp) =>
   (text.match(pattern) ?? []).flatMap((tag) => listElements(parseXml(tag)))
 
+const findMain = (parts: ReadonlyMap<string, Buffer>): string =>
+  [...parts.keys()].find((name) => /^word\/document\d*\.xml$/.test(name)) ?? ''
+
+/** The names of the parts that the text only has ids for. */
+export function findRelations(parts: ReadonlyMap<string, Buffer>): Map<string, string> {
+  const relations = parts.get(`word/_rels/${path.posix.basename(findMain(parts))}.rels`)?.toString() ?? ''
+  return new Map(
+    readTags(relations, /<Relationship\b[^<>]*>/g).map(({ attribs: { Id = '', Target = '' } }) => [
+      Id,
+      path.posix.resolve('/word', Target).slice(1),
+    ]),
+  )
+}
+
 /** The parts that some page shows. Heads that only the first page or even ones had stay in the file when they are switched off. */
 export function findMargins(parts: ReadonlyMap<string, Buffer>): { header: string[]; footer: string[] } {
   const read = (name: string) => parts.get(name)?.toString() ?? ''
-  const [main = ''] = [...parts.keys()].filter((name) => /^word\/document\d*\.xml$/.test(name))
-  const relations = readTags(read(`word/_rels/${path.posix.basename(main)}.rels`), /<Relationship\b[^<>]*>/g)
-  const targets = new Map(relations.map(({ attribs }) => [attribs.Id, attribs.Target ?? '']))
-  const tags = readTags(read(main), REFERENCE)
+  const relations = findRelations(parts)
+  const tags = readTags(read(findMain(parts)), REFERENCE)
   const isShown: Record<string, boolean> = {
     first: tags.some((tag) => tag.name === 'w:titlePg' && isOn(tag)),
     even: readTags(read('word/settings.xml'), EVEN_PAGES).some(isOn),
@@ -25,7 +37,7 @@ export function findMargins(parts: ReadonlyMap<string, Buffer>): { header: strin
   const find = (kind: string) => {
     const names = tags
       .filter(({ name, attribs }) => name === `w:${kind}Reference` && (isShown[attribs['w:type'] ?? ''] ?? true))
-      .map(({ attribs }) => path.posix.resolve('/word', targets.get(attribs['r:id']) ?? '').slice(1))
+      .map(({ attribs }) => relations.get(attribs['r:id'] ?? '') ?? '')
     return [...new Set(names)].filter((name) => parts.has(name))
   }
   return { header: find('header'), footer: find('footer') }

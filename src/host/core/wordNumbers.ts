@@ -1,6 +1,15 @@
 /** The numbers that Word puts before paragraphs by itself: 第四条, 1.1, (a). A document holds only the rules for them. */
 import { writeChineseNumber } from '#shared/chineseNumbers.ts'
-import { findElement, isOn, listElements, readSetting, readWhole, type XmlElement } from './wordXml.ts'
+import {
+  findElement,
+  isOn,
+  listElements,
+  readPlain,
+  readSetting,
+  readTick,
+  readWhole,
+  type XmlElement,
+} from './wordXml.ts'
 
 export interface WordNumber {
   /** With the gap behind it; empty for a paragraph without a number. */
@@ -39,6 +48,8 @@ interface Style {
 
 /** Whatever sign the document has. A hyphen would make "-5℃" of a point. */
 export const POINT = '• '
+/** Forms are ticked by their points, too, and what a tender marks with a star is a must. */
+const TELLING_POINT = /^[□☐☑☒√✓✔✗✘★▲※]$/
 const NO_NUMBER: WordNumber = { text: '', level: 0, needsIndent: false }
 const MOST_LEVELS = 9
 const MOST_STYLES = 20
@@ -90,6 +101,9 @@ const FORMAL: Readonly<Record<string, string>> = {
   千: '仟',
 }
 
+/** "一〇" */
+const ideographs = (value: number) => String(value).replace(/\d/g, (digit) => '〇一二三四五六七八九'[Number(digit)]!)
+
 const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> = {
   none: () => '',
   decimalZero: (value) => String(value).padStart(2, '0'),
@@ -103,6 +117,9 @@ const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> =
   taiwaneseCounting: writeChineseNumber,
   taiwaneseCountingThousand: writeChineseNumber,
   chineseLegalSimplified: (value) => writeChineseNumber(value).replace(/./g, (sign) => FORMAL[sign] ?? sign),
+  ideographDigital: ideographs,
+  japaneseDigitalTenThousand: ideographs,
+  taiwaneseDigital: ideographs,
   ideographTraditional: among('甲乙丙丁戊己庚辛壬癸'),
   ideographZodiac: among('子丑寅卯辰巳午未申酉戌亥'),
   decimalEnclosedCircle: within(0x2460, 20),
@@ -124,8 +141,16 @@ const writeNumber = (value: number, format: string): string =>
 const readOwnFormat = (element: XmlElement) =>
   findElement(element, 'mc:AlternateContent', 'mc:Choice', 'w:numFmt')?.attribs['w:format']
 
+export function readPoint(level: XmlElement): string {
+  const text = readPlain(readSetting(level, 'w:lvlText') ?? '')
+  const font = findElement(level, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
+  const sign = readTick(font, text.charCodeAt(0) % 0x100) ?? text
+  return TELLING_POINT.test(sign) ? `${sign} ` : POINT
+}
+
 function readLevel(element: XmlElement): Level {
-  const text = (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
+  const isPoint = readSetting(element, 'w:numFmt') === 'bullet'
+  const text = isPoint ? readPoint(element) : (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
   return {
     start: readWhole(readSetting(element, 'w:start')) ?? 0,
     format: readOwnFormat(element) ?? readSetting(element, 'w:numFmt') ?? 'decimal',
@@ -234,7 +259,7 @@ export function createWordNumbers(
     count[place] = startsAnew ? start : (count[place] ?? level.start - 1) + 1
     for (let below = place + 1; below < MOST_LEVELS; below += 1)
       if (place < (levelAt(below)?.restartsAfter ?? 0)) count[below] = undefined
-    if (level.format === 'bullet') return { text: POINT, level: place, needsIndent: true }
+    if (level.format === 'bullet') return { text: level.text, level: place, needsIndent: true }
 
     const text = level.text.replace(/%([1-9])/g, (_, digit: string) => {
       const at = Number(digit) - 1

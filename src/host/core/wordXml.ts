@@ -54,3 +54,10 @@ export const readWhole = (value: string | undefined): number | undefined =>
 
 export const readTexts = (element: XmlElement): string =>
   element.children.map((node) => ('data' in node ? node.data : '')).join('')
+
+/** What contracts are ticked with. Readers write some of them in signs that few fonts have, and "□否" would look as chosen as "☑是". */
+const TICKS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
+  wingdings: { 0x6f: '☐', 0x71: '☐', 0x72: '☐', 0xa8: '☐', 0xfb: '✗', 0xfc: '✓', 0xfd: '☒', 0xfe: '☑' },
+  'wingdings 2': { 0x4f: '✗', 0x50: '✓', 0x51: '☒', 0x52: '☑', 0x53: '☒', 0x54: '☒', 0xa3: '☐' },
+}
+export const readTick = (font: string, sign: number): string | undefined => TICKS[font.toLowerCase()]?.[sign]
