@@ -2,7 +2,7 @@
 import { buffer } from 'node:stream/consumers'
 import yazl from 'yazl'
 
-export async function buildDocx(body: string, numbering = '', header = ''): Promise<Buffer> {
+export async function buildDocx(body: string, numbering = '', header = '', footnotes = ''): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const types = 'http://schemas.openxmlformats.org'
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
@@ -25,6 +25,8 @@ export async function buildDocx(body: string, numbering = '', header = ''): Prom
   if (header) add('word/header1.xml', `<w:hdr xmlns:w="${types}/wordprocessingml/2006/main">${header}</w:hdr>`)
   if (numbering)
     add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
+  if (footnotes)
+    add('word/footnotes.xml', `<w:footnotes xmlns:w="${types}/wordprocessingml/2006/main">${footnotes}</w:footnotes>`)
   zip.end()
   return await buffer(zip.outputStream)
 }

@@ -232,6 +232,14 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
   write('exam.docx', await buildDocx(dotted))
   expect((await preview('exam.docx')).content).toBe('<p><span class="dotted">谪</span>守（ ）</p>')
 
+  const note = (id: number, text: string) =>
+    `<w:footnote w:id="${id}"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:footnote>`
+  const cited = '<w:p><w:r><w:footnoteReference w:id="1"/><w:footnoteReference w:id="2"/></w:r></w:p>'
+  write('report.docx', await buildDocx(cited, '', '', note(1, '王明，2024') + note(2, '年鉴')))
+  expect((await preview('report.docx')).content).toMatch(
+    /<p id="agent-content-footnote-1"><a href="#agent-content-footnote-ref-1">\[1\]<\/a> 王明，2024<\/p><p id="[^"]*"><a[^<]*>\[2\]<\/a> 年鉴<\/p>$/,
+  )
+
   const sheet = XLSX.utils.aoa_to_sheet([['<LOD', 8460]])
   sheet.B1.c = [{ a: 'Li', t: '"$&"' }]
   const file = XLSX.write(XLSX.utils.book_new(sheet, '柜'), { type: 'buffer', bookType: 'xlsx' }) as Buffer

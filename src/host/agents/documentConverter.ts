@@ -73,6 +73,19 @@ const EMPTY_POINT = /<li(?=><ul>)/g
 /** Headings stay at the margin. */
 const DEEPER_NUMBER = new RegExp(`<(p|h\\d)>(${DEEPER}+)`, 'g')
 
+const NOTES = /<ol>(<li id="agent-content-(?:foot|end)note-.*)<\/ol>$/s
+const NOTE = /<li id="([^"]*)">(?:<p>)?(.*?) *<a href="(#[^"]*)">↑<\/a>(?:<\/p>)?<\/li>/gs
+/** Whoever copies some of them needs their numbers: browsers count a list from 1, or leave them out. */
+function numberNotes(html: string): string {
+  let number = 0
+  return html.replace(NOTES, (_, notes: string) =>
+    notes.replace(NOTE, (_note, id: string, words: string, place: string) => {
+      number += 1
+      return `<p id="${id}"><a href="${place}">[${number}]</a> ${words}</p>`
+    }),
+  )
+}
+
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
   const { bytes: buffer, hasRevisions, header, footer } = await writeOutWord(file, 'preview')
@@ -87,8 +100,7 @@ async function convertWordDocument(file: Buffer): Promise<string> {
     },
   )
   const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
-  const body = clean(value)
-    .trim()
+  const body = numberNotes(clean(value).trim())
     .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
     .replace(EMPTY_POINT, '<li style="list-style:none"')
     .replace(DEEPER_NUMBER, (_, tag: string, { length }: string) =>
