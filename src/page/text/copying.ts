@@ -34,11 +34,23 @@ const typeAmounts = (text: string) =>
 const HOURS = /^(\d{1,4}):([0-5]\d)$/
 const COUNTS_HOURS = /工时|时长|用时|小时/
 
-/** Excel reads the style, LibreOffice the attribute. */
+/**
+ * Excel reads the style, LibreOffice the attribute. That names the language of the figure and of its format: a German Calc
+ * has no "0.00%" of its own, and showed "0,125".
+ */
 function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: string }): void {
   if (excel)
     cell.setAttribute('style', [cell.getAttribute('style'), `mso-number-format:'${excel}'`].filter(Boolean).join(';'))
-  if (calc) cell.setAttribute('sdnum', `1033;0;${calc}`)
+  if (calc) cell.setAttribute('sdnum', `1033;1033;${calc}`)
+}
+
+/** Those that Calc brings along, each as it is written in one of its languages: € on Malta. */
+const CURRENCIES: Record<string, readonly [language: number, sign: string]> = {
+  '¥': [2052, '￥'],
+  '￥': [2052, '￥'],
+  $: [1033, '$'],
+  '£': [2057, '£'],
+  '€': [1082, '€'],
 }
 
 /**
@@ -47,15 +59,14 @@ function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: stri
  * "127,532.95" a narrow column of Calc shows 127533.
  */
 function addValue(cell: Element, words: string): void {
-  // Of currencies, Calc brings these two along, and shows them only as it writes them itself.
   const [, before = '', currency, behind = '', amount = '', cents = ''] =
-    /^([-+(]*)\s*([¥￥$])\s*([-+(]*)([\d,]+)(\.\d\d?)?\)?$/.exec(words) ?? []
+    /^([-+(]*)\s*([¥￥$€£])\s*([-+(]*)([\d,]+)(\.\d\d?)?\)?$/.exec(words) ?? []
   if (currency) {
-    const [language, sign] = currency === '$' ? [1033, '$'] : [2052, '￥']
+    const [language, sign] = CURRENCIES[currency]!
     const pattern = `${sign}#,##0${cents && '.00'}`
     const value = Number(amount.replaceAll(',', '') + cents)
     cell.setAttribute('sdval', String(/[-(]/.test(before + behind) ? -value : value))
-    return cell.setAttribute('sdnum', `${language};${language};${pattern};[RED]-${pattern}`)
+    return cell.setAttribute('sdnum', `${language};${language};${pattern};-${pattern}`)
   }
   // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
   if (/e/i.test(words)) {
@@ -64,6 +75,8 @@ function addValue(cell: Element, words: string): void {
   }
   const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/.exec(words) ?? []
   const isPlain = !sign.includes('(') && !percent
+  // A German Calc would take "12,345" for 12.345. "1.234" may be a German's 1234.
+  cell.setAttribute('sdnum', /^-?[1-9]\d{0,2}\.\d{3}$/.test(words) ? '0' : '1033')
   // Of glasses, "+1.50" is the opposite of "-1.50". Writer would write the value without its sign.
   if (isPlain && sign.includes('+')) {
     const figures = `${whole.includes(',') ? '#,##0' : '0'}${part.replace(/\d/g, '0')}`
@@ -127,9 +140,9 @@ const WIDEST_SIGNS = 16
 /** Calc lays tables below each other by their widths: ten columns were scattered over sixteen, as others followed that end elsewhere. */
 function alignColumns(tables: readonly HTMLTableElement[]): void {
   const rows = tables.map((table) => [...table.querySelectorAll('tr')].map(({ children }) => [...children]))
-  const heads = rows.map(([head = []]) => head)
-  if (new Set(heads.map(({ length }) => length)).size < 2 || tables.some((table) => table.querySelector('[colspan]')))
-    return
+  // Above it may stand a title, or names over several columns.
+  const heads = rows.map((cells) => cells.reduce((head, row) => (row.length > head.length ? row : head), []))
+  if (new Set(heads.map(({ length }) => length)).size < 2) return
   const signs: number[] = []
   for (const cells of rows.flat())
     for (const [at, { textContent }] of cells.entries())
@@ -197,11 +210,16 @@ function keepPictureSizes(content: ParentNode): void {
   }
 }
 
+const BLOCKS = 'p, div, ul, pre, blockquote, table'
+
 /** Programs for writing keep neither blanks that follow one another, nor the ends of lines, nor how far a point is indented. */
 export function writeOutBlanks(content: ParentNode): void {
   indentMarks(content, '\u00a0')
   spreadGaps(content)
   keepPictureSizes(content)
+  // Calc makes a row of each paragraph, and one cell of all other blocks.
+  for (const point of content.querySelectorAll('[role="listitem"]'))
+    if (!point.querySelector(BLOCKS)) point.innerHTML = `<p style="margin:0">${point.innerHTML}</p>`
   for (const words of content.querySelectorAll('[style^="white-space:pre-wrap"]')) {
     const lines = spread(words.textContent.replace(/\n$/, '')).split('\n')
     const written = lines.flatMap((line, index) => (index > 0 ? [document.createElement('br'), line] : [line]))
@@ -264,6 +282,7 @@ function writeRows(marked: Element): void {
     const rows = [...table.rows].map(({ cells }) => {
       const between = cells.length > 1 ? ' ' : '\n'
       return Array.from(cells, (cell) => {
+        for (const end of cell.querySelectorAll('br')) end.replaceWith(between)
         const paragraphs = Array.from(cell.querySelectorAll('p'), ({ textContent }) => textContent)
         return paragraphs.length > 0 ? paragraphs.join(between) : cell.textContent
       }).join('\t')
@@ -307,6 +326,22 @@ export function readMarkedText(copied: Element): string {
   return text
 }
 
+const findLeft = (cell: Element) => cell.getBoundingClientRect().left
+
+/** Empty cells for those that stand before the first that is selected, also for names that reach down from rows above it. */
+function holdColumns(first: HTMLTableCellElement): Element[] {
+  const row = first.parentElement as HTMLTableRowElement
+  const above = [...first.closest('table')!.rows].slice(0, row.rowIndex)
+  const reaching = above.flatMap(({ cells }, index) =>
+    Array.from(cells, (cell) => ({ cell, rows: cell.rowSpan + index - row.rowIndex })),
+  )
+  const passed = [...row.cells].slice(0, first.cellIndex).map((cell) => ({ cell, rows: cell.rowSpan }))
+  return [...reaching, ...passed]
+    .filter(({ cell, rows }) => rows > 0 && findLeft(cell) <= findLeft(first))
+    .toSorted((one, other) => findLeft(one.cell) - findLeft(other.cell))
+    .map(({ cell, rows }) => Object.assign(cell.cloneNode() as HTMLTableCellElement, { rowSpan: rows }))
+}
+
 /** Cells that are selected, in the table around them. */
 export function copyCells(event: ClipboardEvent): void {
   const range = readRange(event.currentTarget as Element)
@@ -325,7 +360,7 @@ export function copyCells(event: ClipboardEvent): void {
   const first = findElement(range.startContainer)?.closest<HTMLTableCellElement>('td, th')
   const [row, next] = copied.querySelectorAll('tr')
   // Its figures stand in the columns of those below, which begin at the first.
-  if (first && next) row!.prepend(...Array.from({ length: first.cellIndex }, () => document.createElement('td')))
+  if (first && next) row!.prepend(...holdColumns(first))
   prepareTables(copied)
   const text = typeAmounts(trimTabs(readText(copied), range))
   writeOutBlanks(copied)

@@ -57,7 +57,7 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
   expect(
     [...copied.content.querySelectorAll('table tr td')].map((cell) => [
       cell.textContent,
-      cell.getAttribute('style')!.includes('mso-number-format') && cell.getAttribute('sdnum') === '1033;0;@',
+      cell.getAttribute('style')!.includes('mso-number-format') && cell.getAttribute('sdnum') === '1033;1033;@',
     ]),
   ).toEqual([
     ['25312000000012345678', true],
@@ -71,30 +71,32 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
 })
 
 it.each([
-  ['(1,200.50)', '-1200.5', '1033;0;#,##0.00'],
-  ['(336.00)', '-336', '1033;0;0.00'],
-  ['（7%）', '-0.07', '1033;0;0%'],
-  ['1,250%', '12.5', '1033;0;0%'],
-  ['**5.25 %**', '0.0525', '1033;0;0.00%'],
-  ['8471.30', '8471.3', '1033;0;0.00'],
-  ['17.0', null, null],
-  ['8.5E-04', '0.00085', '1033;0;0.00E+00'],
-  ['1E5', null, '1033;0;@'],
-  ['+1.50', null, null],
-  ['+5.3%', '0.053', '1033;0;0.00%'],
-  ['-1,200.50', '-1200.5', '1033;0;#,##0.00'],
-  ['127,532.95', '127532.95', '1033;0;#,##0.00'],
-  ['-1,200.5', null, null],
-  ['(¥800.00)', '-800', '2052;2052;￥#,##0.00;[RED]-￥#,##0.00'],
-  ['¥1,280', '1280', '2052;2052;￥#,##0;[RED]-￥#,##0'],
-  ['-$3.2', '-3.2', '1033;1033;$#,##0.00;[RED]-$#,##0.00'],
-  ['€1,280.00', null, null],
+  ['(1,200.50)', '-1200.5', '1033;1033;#,##0.00'],
+  ['(336.00)', '-336', '1033;1033;0.00'],
+  ['（7%）', '-0.07', '1033;1033;0%'],
+  ['1,250%', '12.5', '1033;1033;0%'],
+  ['**5.25 %**', '0.0525', '1033;1033;0.00%'],
+  ['8471.30', '8471.3', '1033;1033;0.00'],
+  ['17.0', null, '1033'],
+  ['8.5E-04', '0.00085', '1033;1033;0.00E+00'],
+  ['1E5', null, '1033;1033;@'],
+  ['+1.50', null, '1033'],
+  ['12,345', null, '1033'],
+  ['1.234', null, '0'],
+  ['+5.3%', '0.053', '1033;1033;0.00%'],
+  ['-1,200.50', '-1200.5', '1033;1033;#,##0.00'],
+  ['127,532.95', '127532.95', '1033;1033;#,##0.00'],
+  ['-1,200.5', null, '1033'],
+  ['(¥800.00)', '-800', '2052;2052;￥#,##0.00;-￥#,##0.00'],
+  ['¥1,280', '1280', '2052;2052;￥#,##0;-￥#,##0'],
+  ['-$3.2', '-3.2', '1033;1033;$#,##0.00;-$#,##0.00'],
+  ['€1,280.00', '1280', '1082;1082;€#,##0.00;-€#,##0.00'],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy(`|项目|支出|\n|---|---|\n|（1）|${figure}|`)
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
-  expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
+  expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;1033;@'])
   const excel = {
     '8471.30': String.raw`0\.00`,
     '17.0': String.raw`0\.0`,
@@ -108,8 +110,8 @@ it('adds up hours, and leaves a scale as it is', () => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy('|图|比例|工时|\n|---|---|---|\n|总店|1:50|240:00|\n|二店|1:50|8:30|')
   const cells = [...template.content.querySelectorAll('td')].map((cell) => cell.getAttribute('sdnum'))
-  expect(cells.slice(1, 3)).toEqual(['1033;0;@', '1033;0;[HH]:MM:SS'])
-  expect(cells.slice(4, 6)).toEqual(['1033;0;@', '1033;0;HH:MM'])
+  expect(cells.slice(1, 3)).toEqual(['1033;1033;@', '1033;1033;[HH]:MM:SS'])
+  expect(cells.slice(4, 6)).toEqual(['1033;1033;@', '1033;1033;HH:MM'])
 })
 
 it('takes a standard error for no loss', () => {
@@ -140,6 +142,13 @@ it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
   const source = '1. She ____ here.\n\nA. is    B. are'
   expect(renderChatMarkdown(source)).toContain('<span style="white-space:pre-wrap">A. is    B. are</span>')
   expect(buildFormattedCopy(source)).toContain('<p>A. is&nbsp; &nbsp; B. are</p>')
+})
+
+it('is a row of Calc for each point of a numbered list', () => {
+  const template = document.createElement('template')
+  template.innerHTML = buildFormattedCopy('1. 付款\n   - 现金\n2. 签字')
+  const rows = Array.from(template.content.querySelectorAll('li, p'), ({ textContent }) => textContent)
+  expect(rows).toEqual(['现金', '2. 签字'])
 })
 
 it('keeps the levels of an outline in Word', () => {
