@@ -156,6 +156,8 @@ export function prepareTables(content: ParentNode): void {
   const tables = [...content.querySelectorAll('table')]
   for (const table of tables) {
     table.setAttribute('border', '1')
+    // Writer would break "39.40%" and "00:20", for which the columns of "39.4%" and "0:20" are too narrow.
+    table.setAttribute('width', '100%')
     table.setAttribute('style', 'border-collapse: collapse')
   }
   writeOutCells(content)
