@@ -70,8 +70,11 @@ export function normalizePdfTextItems(
     lines.at(-1)!.push(item)
     if (item.hasEOL) lines.push([])
   }
-  const tables = writeOutTables(lines, before)
   const code = writeOutCode(lines, styles, before)
+  const tables = writeOutTables(
+    lines.map((pieces, at) => (code.has(at) ? [] : pieces)),
+    before,
+  )
   return tidyRows(
     lines
       .flatMap(

@@ -1054,14 +1054,14 @@ describe('PDF files', () => {
     const statement = '| 12/25 |            1,200.00 |\n'.repeat(80).trim()
     expect(type(statement)).toBe(statement.replace(/ +/g, ' '))
   })
-  it('keep the columns of tables apart where cells are empty, and leave all other lines as they are', () => {
-    /** "客户@50" tells where a piece begins. Figures are half as wide as they are high. */
+  it('keep the rows of tables together and their columns apart, and leave all other lines as they are', () => {
+    /** "客户@50" tells where a piece begins, "客户@50/3" in which row. Figures are half as wide as they are high. */
     const read = (text: string, before = {}) => {
       const items = text.split('\n').flatMap((line, row) => {
-        const pieces = [...line.matchAll(/(\S.*?)@(\d+)/g)]
-        return pieces.flatMap(([, str = '', x], at) => {
+        const pieces = [...line.matchAll(/(\S.*?)@(\d+)(?:\/([\d.]+))?/g)]
+        return pieces.flatMap(([, str = '', x, place = row], at) => {
           const width = [...str].reduce((sum, sign) => sum + (sign >= '\u2E80' ? 10 : 5), 0)
-          const piece = { str, width, transform: [10, 0, 0, 10, Number(x), 700 - 20 * row] }
+          const piece = { str, width, transform: [10, 0, 0, 10, Number(x), 700 - 20 * Number(place)] }
           return at === pieces.length - 1 ? [{ ...piece, hasEOL: true }] : [piece, { ...piece, str: ' ' }]
         })
       })
@@ -1088,11 +1088,33 @@ describe('PDF files', () => {
     ])
     // Overleaf.
     expect(read('常州轴承厂@50 1.00@400\n合计@50 9.00@205 1.00@400', before)).toBe(
-      '客户\t未到期\t1-30 天\t31-60 天\t90 天以上\n常州轴承厂\t\t\t\t1.00\n合计\t9.00\t\t\t1.00',
+      '常州轴承厂\t\t\t\t1.00\n合计\t9.00\t\t\t1.00',
     )
     expect(read('科目@50 一月@100 二月@200 三月@300\n电话费@50 5.00@170\n邮费@50 2.00@370')).toBe(
       '科目\t一月\t二月\t三月\n电话费\t5.00\n邮费\t\t\t2.00',
     )
+    const payments = '2026-12-01\t转账\t8.50\n'.repeat(90)
+    expect(buildDocumentChunks([{ label: '第 2 页', text: payments }]).filter(({ head }) => head)).toEqual([])
+    const names = '日期@50 借方@110 贷方@170 余额@230 对方@268 备注@340'
+    const others = '12-01@50/3 5.00@120/3 95.00@241/3 李建国@268/3\n12-02@50/5 1.00@180/5 96.00@241/5 王芳@268/5'
+    for (const [drawn, rows] of [
+      // Spreadsheets draw cells of several lines, and those that mix Chinese with figures, after all others.
+      [
+        `${names}\n12-01@50/2 3.00@120/2 90.00@241/2\n${others}\n杭州市税务@268/1.3\n局@268/2\n电费11月@340/2\n运费12月@340/5`,
+        '12-01\t3.00\t\t90.00\t杭州市税务局\t电费11月\n12-01\t5.00\t\t95.00\t李建国\n12-02\t\t1.00\t96.00\t王芳\t运费12月',
+      ],
+      // Browsers draw one cell after the other, and short ones in the middle of their rows.
+      [
+        `${names}\n12-01@50/2\n2.00@120/2 90.00@241/2\n杭州市税务@268/1.6\n局@268/2.4\n电费@340/2\n${others}`,
+        '12-01\t2.00\t\t90.00\t杭州市税务局\t电费\n12-01\t5.00\t\t95.00\t李建国\n12-02\t\t1.00\t96.00\t王芳',
+      ],
+      // A row may be drawn after those below it. Names in rows of their own don't go on.
+      [
+        `${names}\n${others}\n杭州市税务@268/2.2\n杭州市税务@268/3.8\n12-01@50/2.2 90.00@241/2.2\n12-02@50/3.8 91.00@241/3.8`,
+        '12-01\t\t\t90.00\t杭州市税务\n12-01\t5.00\t\t95.00\t李建国\n12-02\t\t\t91.00\t杭州市税务\n12-02\t\t1.00\t96.00\t王芳',
+      ],
+    ])
+      expect(read(drawn!)).toBe(`日期\t借方\t贷方\t余额\t对方\t备注\n${rows}`)
     for (const lines of [
       '姓名：张伟@50 性别：男@150 年龄：30@250\n电话：138@50 单位：无@150 职务：无@250',
       '1. 下列各数中，比三大而比五小的整数是哪一个？@50\nA. 3@50 B. 4@150 C. 5@250\n2. 下列各数中，比四大而比六小的整数是哪一个？@50\nA. 4@50 B. 5@150 C. 6@250',

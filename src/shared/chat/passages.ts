@@ -41,6 +41,7 @@ const isParted = (names: readonly string[], below: readonly string[] = []) =>
 const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
 
 const FIGURE = /^[\d.,:/-]+$/
+const AMOUNT = /^-?[\d,]+\.\d\d$/
 
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
 function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
@@ -60,6 +61,8 @@ function findHead(rows: readonly string[]): { from: number; to: number } | undef
       )
     : -1
   const at = names < 0 ? across : names
+  // A statement goes on overleaf without the names of its columns. Years may be names, amounts and the date of a payment are none.
+  if (FIGURE.test(first[at]![0]!) || first[at]!.some((cell) => AMOUNT.test(cell))) return undefined
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
   return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
 }
