@@ -369,7 +369,7 @@ it('takes files away as fast as somebody presses, whatever that leaves of the ro
   await page.evaluate(() => stage.countDoublePressesOnce())
   await fill('A', 'B', 'C', 'D')
   const { x, y } = (await page.getByRole('button', { name: '移除附件' }).first().boundingBox())!
-  for (let press = 0; press < 3; press++) {
+  for (let press = 0; press < 4; press++) {
     await page.mouse.click(x + 10, y + 10)
     await page.waitForTimeout(280)
   }

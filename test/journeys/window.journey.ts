@@ -154,7 +154,7 @@ it('hands outside links to the system and gives another document in the window n
         [address, target],
       )
       // Faster, it would be a double click on the link before.
-      .then(() => page.waitForTimeout(300))
+      .then(() => page.waitForTimeout(450))
       .then(() => page.click('#test-link', { noWaitAfter: true }))
   await follow('https://outside.example/here')
   await follow('https://outside.example/new', '_blank')

@@ -91,17 +91,17 @@ it('hears every press on what stays what it is, and on what is meant to be press
   expect([turned, played, chosen].map((heard) => heard.mock.calls.length)).toEqual([3, 3, 3])
 })
 
-it('takes away one thing by a double click, and several by quick presses', () => {
-  const removals = draw('<button data-quick></button>'.repeat(3))
+it.each([
+  ['a double click', [0, 350], 1],
+  ['slow presses', [0, 450, 900], 3],
+  ['a row of fast presses, of which only the second may be half a double click', [0, 280, 560, 840], 3],
+])('takes away the right number of things by %s', (_name, moments, count) => {
+  const removals = draw('<button data-quick></button>'.repeat(4))
   const taken = removals.map((each) => listenTo(each))
-  for (const [element, at] of [
-    [0, 0],
-    [1, 350],
-    [1, 800],
-    [2, 1250],
-  ] as const)
-    press(removals[element]!, at)
-  expect(taken.map((heard) => heard.mock.calls.length)).toEqual([1, 1, 1])
+  // The next one moves under the pointer.
+  const countTaken = () => taken.filter((heard) => heard.mock.calls.length > 0).length
+  for (const at of moments) press(removals[countTaken()]!, at)
+  expect(countTaken()).toBe(count)
 })
 
 it('leaves the keys alone: their presses have no place', () => {

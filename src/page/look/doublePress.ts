@@ -7,7 +7,7 @@
 const DOUBLE_PRESS_MS = 500
 /** Slow hands need longer, and systems let them. What costs points or breaks something off waits for them: `data-costly`. */
 const SLOW_PRESS_MS = 1200
-/** Nobody decides so fast on the next of several things that are quickly taken away: a double click takes one. */
+/** Of several things that are quickly taken away, a double click takes one. Whoever presses on as fast means the next ones. */
 const HASTE_MS = 400
 /** A hand is never quite still. */
 const SAME_PLACE_PX = 8
@@ -23,6 +23,7 @@ const LAYERS =
 const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
 
 type Press = { control: Element | null; state: string; begunAt: number; at: number; x: number; y: number }
+type FirstPress = Press & { inHaste: number }
 
 /** Letters that were typed in a field in between are no change of the field. */
 function readState(control: Element): string {
@@ -58,17 +59,20 @@ const isQuick = (control: Element | null): boolean => Boolean(control?.closest('
 
 /** Before everybody else, so from the first moment of the page on. */
 export function countDoublePressesOnce(): () => void {
-  let first: Press | undefined
+  let first: FirstPress | undefined
   let isRefused = false
 
   function begin(event: MouseEvent): void {
     const press = readPress(event)
-    const isOther = press.control !== first?.control
-    const isMeant = isQuick(press.control) && !(isOther && press.at - (first?.at ?? 0) < HASTE_MS)
-    const isSecond = first !== undefined && follows(press, first) && !isMeant
-    isRefused = isSecond && (isOther || press.state !== first!.state)
+    const before = first && follows(press, first) ? first : undefined
+    const isOther = press.control !== before?.control
+    const inHaste = before && press.at - before.at < HASTE_MS ? before.inHaste + 1 : 1
+    const isMeant = isQuick(press.control) && !(isOther && inHaste === 2)
+    const isSecond = before !== undefined && !isMeant
+    isRefused = isSecond && (isOther || press.state !== before.state)
     // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
-    first = isSecond ? { ...press, control: first!.control, state: first!.state, begunAt: first!.begunAt } : press
+    const { control, state, begunAt } = isSecond ? before : press
+    first = { ...press, control, state, begunAt, inHaste }
   }
 
   function filter(event: Event): void {
