@@ -6,7 +6,7 @@ import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
-import { fillGaps, type PdfTextItem } from './pdfGaps.ts'
+import { fillGaps, orderLine, type PdfTextItem } from './pdfGaps.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
@@ -65,11 +65,12 @@ export function normalizePdfTextItems(
   styles: PdfStyles = {},
   before: CodeBefore & TableBefore = {},
 ): string {
-  const lines: PdfTextItem[][] = [[]]
+  const drawn: PdfTextItem[][] = [[]]
   for (const item of fillGaps(items)) {
-    lines.at(-1)!.push(item)
-    if (item.hasEOL) lines.push([])
+    drawn.at(-1)!.push(item)
+    if (item.hasEOL) drawn.push([])
   }
+  const lines = drawn.map(orderLine)
   const code = writeOutCode(lines, styles, before)
   const tables = writeOutTables(
     lines.map((pieces, at) => (code.has(at) ? [] : pieces)),

@@ -980,7 +980,7 @@ describe('PDF files', () => {
       '80(+0.5/-0.2)\n60(0/-1) mm',
     ])
   })
-  it('keep signs in their words that another font drew behind the line', () => {
+  it('keep signs in their words that another font drew before or behind the line', () => {
     const put = (str: string, x: number, width: number, fontName = 'Song') => {
       return { str, width, transform: [12, 0, 0, 12, x, 771.2], fontName }
     }
@@ -995,6 +995,9 @@ describe('PDF files', () => {
     expect(normalizePdfTextItems([put('x y z', 56.8, 31.3), drawLater('₁ ₁', 62.8, 15.6)])).toBe('x₁ y₁ z')
     const inertiaOfBeam = [put('截面惯性矩 取 1.92×10 mm 满足 规范 的要求', 56.8, 242), drawLater('⁹', 187.5, 4.5)]
     expect(normalizePdfTextItems(inertiaOfBeam)).toBe('截面惯性矩 取 1.92×10⁹ mm 满足 规范 的要求')
+    const later = [put('利润', 90, 24), put('零时计税，亏损', 126, 84), put('零时不计', 222, 48)]
+    const taxes = [drawLater('≥', 114, 12), drawLater(' ', 126, 84), drawLater('≤', 210, 12), ...later]
+    expect(normalizePdfTextItems(taxes)).toBe('利润≥零时计税，亏损≤零时不计')
     const hebrew = [put('שלום', 300, 30), put(' ', 296, 4), drawLater('12 34 ', 260, 36), put('אב', 240, 20)]
     expect(normalizePdfTextItems(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
@@ -1102,6 +1105,16 @@ describe('PDF files', () => {
       [
         `${names}\n12-01@50/2 3.00@120/2 90.00@241/2\n${others}\n杭州市税务@268/1.3\n局@268/2\n电费11月@340/2\n运费12月@340/5`,
         '12-01\t3.00\t\t90.00\t杭州市税务局\t电费11月\n12-01\t5.00\t\t95.00\t李建国\n12-02\t\t1.00\t96.00\t王芳\t运费12月',
+      ],
+      // Cells stand on the lower edge of their rows, unless somebody changes it. Long numbers are cut.
+      [
+        `${names}\n12-01@50/2 3.00@120/2 90.00@241/2\n12-02@50/4 96.00@241/4 王芳@268/4\n6217001180@268/1.3\n023456@268/2\n上海青禾公@340/1.2\n司房租@340/2\n嘉定区工会@340/3.2\n会费@340/4`,
+        '12-01\t3.00\t\t90.00\t6217001180023456\t上海青禾公司房租\n12-02\t\t\t96.00\t王芳\t嘉定区工会会费',
+      ],
+      // A long name ends where the next cell begins.
+      [
+        `${names}\n12-01@50 95.00@241 苏州市相城区街道办@268 工资@340\n12-02@50 1.00@180 96.00@241 王芳@268 退款@340`,
+        '12-01\t\t\t95.00\t苏州市相城区街道办\t工资\n12-02\t\t1.00\t96.00\t王芳\t退款',
       ],
       // Browsers draw one cell after the other, and short ones in the middle of their rows.
       [

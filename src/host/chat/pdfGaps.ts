@@ -96,3 +96,19 @@ export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
   }
   return filled
 }
+
+const FROM_RIGHT = /[\u0590-\u08FF]/
+
+/** Signs of another font may also come before the rest of their line: "≥ ≤" and then "利润 零时计税，亏损 零时不计". */
+export function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[] {
+  const words = pieces.filter(({ str }) => str?.trim())
+  const isInOrder = words.every((piece, at) => at === 0 || startOf(piece) > startOf(words[at - 1]!) - 0.5)
+  const isUpright = words.every(({ str, transform }) => transform?.[1] === 0 && !FROM_RIGHT.test(str!))
+  if (isInOrder || !isUpright) return pieces
+  // The way from one sign to the next lies over what comes between them.
+  const isGap = (blank: PdfTextItem) =>
+    !words.some((word) => startOf(word) < endOf(blank) - 0.5 && endOf(word) > startOf(blank) + 0.5)
+  return pieces
+    .filter((piece) => piece.str && (words.includes(piece) || isGap(piece)))
+    .toSorted((one, other) => startOf(one) - startOf(other))
+}

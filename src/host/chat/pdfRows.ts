@@ -39,7 +39,9 @@ export const coverAll = (spans: readonly Span[]): Span => ({
 export const meet = (one: Span, other: Span, size: number) =>
   Math.min(one.end, other.end) - Math.max(one.start, other.start) > LEAST_OVERLAP * size
 
-function readRow(pieces: readonly PdfTextItem[], line: number): Row {
+const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
+
+function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly number[] = []): Row {
   const words: Word[] = []
   let isApart = true
   for (const piece of pieces) {
@@ -54,7 +56,10 @@ function readRow(pieces: readonly PdfTextItem[], line: number): Row {
       const areAmounts = last && AMOUNT.test(last.text) && AMOUNT.test(text)
       // "（    ）" is to be filled in.
       const isNear =
-        last && !areAmounts && (index > 0 || start - last.end < NARROWEST_GAP * size || /[（(]$/.test(last.text))
+        last &&
+        !areAmounts &&
+        !(index === 0 && starts.includes(Math.round(start))) &&
+        (index > 0 || start - last.end < NARROWEST_GAP * size || /[（(]$/.test(last.text))
       if (isNear && index === 0 && !isApart) Object.assign(last, { text: last.text + text, end })
       else words.push({ text, start, end, base: transform![5]!, size, cell: isNear ? last.cell : { line } })
       isApart = false
@@ -66,120 +71,163 @@ function readRow(pieces: readonly PdfTextItem[], line: number): Row {
 
 /** The lines of a page. Where several names begin at exactly the same place, a column does, even if a long name before touches it. */
 export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
-  const rows = lines.map(readRow)
-  const placeOf = ({ start }: Word) => Math.round(start)
-  const words = rows.flat()
-  const first = new Set(rows.flatMap((row) => row.filter(({ cell }, at) => cell !== row[at - 1]?.cell).map(placeOf)))
-  const names = Map.groupBy(
-    words.filter(({ text }) => !FIGURE.test(text)),
-    placeOf,
-  )
-  const starts = [...names].flatMap(([place, { length }]) => {
-    const across = words.filter(({ start, end, size }) => start < place - 1 && end > place + size)
-    return first.has(place) && length >= Math.max(LEAST_NAMES, across.length + 1) ? [place] : []
+  const words = lines.map((line, at) => readRow(line, at))
+  const first = new Set(words.flatMap((row) => row.filter(({ cell }, at) => cell !== row[at - 1]?.cell).map(placeOf)))
+  const pieces = lines.flat().flatMap((piece) => {
+    const start = startOf(piece)
+    return piece.str?.trim() ? [{ text: piece.str, start, end: start + widthOf(piece), size: heightOf(piece) }] : []
   })
-  return rows.map((row) => {
-    let cell: Cell | undefined
-    return row.map((word, at) => {
-      const isStart = starts.includes(placeOf(word))
-      if (isStart || word.cell !== row[at - 1]?.cell) cell = { ...word.cell }
+  const names = Map.groupBy(pieces, placeOf)
+  const starts = [...names].flatMap(([place, { length }]) => {
+    if (!first.has(place) || length < LEAST_NAMES) return []
+    const across = pieces.filter(({ start, end, size }) => start < place - 1 && end > place + size)
+    return length > across.length ? [place] : []
+  })
+  return lines.map((line, at) => {
+    const row = readRow(line, at, starts)
+    let isInColumn = false
+    return row.map((word, index) => {
+      if (word.cell !== row[index - 1]?.cell) isInColumn = starts.includes(placeOf(word))
       const next = Math.min(...starts.filter((place) => place > word.start + word.size / 2))
-      return { ...word, cell: cell!, end: isStart ? Math.min(word.end, next) : word.end }
+      return { ...word, end: isInColumn ? Math.min(word.end, next) : word.end }
     })
   })
 }
 
-/** A cell, with the words of each of its lines. */
-interface Block extends Span {
-  lines: readonly Row[]
+/** A line of a cell. */
+interface Part extends Span {
+  place: number
+  words: Row
+  /** More than one for a title above them. */
+  columns: readonly number[]
+  base: number
+  size: number
 }
 
-interface Group {
-  /** Of its lines among those of the page. */
-  places: readonly number[]
-  height: Span
-  blocks: readonly Block[]
+/** How cells stand in their rows, by the first and the last of their lines. */
+const ALIGNMENTS: readonly ((first: number, last: number) => number)[] = [
+  (first) => first,
+  (first, last) => (first + last) / 2,
+  (_first, last) => last,
+]
+const MOST_PARTS = 200
+/** Letters of different fonts stand on slightly different lines. */
+const MOST_SHIFT = 0.3
+const WIDEST_SHORT = 4
+/**
+ * A row is the cheaper, the fewer of its cells are empty (`empty`), have several lines (`line`), or go on in a line whose words
+ * would have had room above (`room`). Far from the cheapest are rows that cost more than `most` by their lines.
+ */
+const COSTS = { empty: 0.1, line: 0.02, room: 0.5, most: 3 }
+
+/** "2026-12-01", "1,200.00" */
+const VALUE = /^\D?\d+(?:[.,:/-]\d+)+\D?$/
+
+/** Whether the words would have had room in the line above, so that they begin a new cell. */
+function hadRoom(above: Part, part: Part, widest: number): boolean {
+  const { text, start, end } = part.words[0]!
+  if (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text)) return true
+  const room = widest - (above.end - above.start)
+  return (CHINESE.test(text) ? part.size : end - start) < room - LEAST_OVERLAP * part.size
+}
+
+/** Where all words are short, none of them tells how wide the column is. */
+function measureColumn(parts: readonly Part[], { start }: Span, columns: readonly Span[]): number {
+  const widest = Math.max(...parts.map((part) => part.end - part.start))
+  const { size } = parts[0]!
+  if (widest > WIDEST_SHORT * size) return widest
+  const next = Math.min(...columns.filter((column) => column.start > start).map((column) => column.start))
+  return next === Infinity ? widest : Math.max(widest, next - start - size)
+}
+
+/** What it costs to take a line for the next one of the cell above. */
+function rateJoins(column: readonly Part[], widest: number): (readonly [Part, number])[] {
+  return column.flatMap((part, at) => {
+    const above = column[at - 1]
+    if (!above) return []
+    const drop = (above.base - part.base) / part.size
+    const isFar = drop < 0.5 || drop > HIGHEST_LINE || above.columns.length > 1 || part.columns.length > 1
+    return [[part, isFar ? Infinity : COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
+  })
+}
+
+/** Parts the lines of a table so that the cells of each row stand at one height. */
+function findBands(lines: readonly Part[], columns: readonly Span[]): Part[][] {
+  const parts = lines.toSorted((one, other) => other.base - one.base)
+  const joins = columns.map((column, at) => {
+    const own = parts.filter((part) => part.columns.includes(at))
+    return new Map(own.length > 0 ? rateJoins(own, measureColumn(own, column, columns)) : [])
+  })
+  const ways = ALIGNMENTS.map((align) => {
+    const best: { cost: number; from: number }[] = [{ cost: 0, from: 0 }]
+    for (let end = 1; end <= parts.length; end++) {
+      let found = { cost: Infinity, from: end - 1 }
+      let joined = 0
+      const cells = new Map<number, { first: Part; last: Part }>()
+      for (let from = end - 1; from >= Math.max(0, end - MOST_PARTS); from--) {
+        const part = parts[from]!
+        for (const at of part.columns) {
+          const cell = cells.get(at)
+          if (cell) joined += joins[at]!.get(cell.first)!
+          cells.set(at, { first: part, last: cell?.last ?? part })
+        }
+        if (joined > COSTS.most) break
+        let [low, high] = [Infinity, -Infinity]
+        for (const { first, last } of cells.values()) {
+          const height = align(first.base, last.base)
+          low = Math.min(low, height)
+          high = Math.max(high, height)
+        }
+        const shift = Math.max(0, (high - low) / part.size - MOST_SHIFT)
+        const cost = best[from]!.cost + joined + shift + COSTS.empty * (columns.length - cells.size)
+        if (cost < found.cost) found = { cost, from }
+      }
+      best.push(found)
+    }
+    return best
+  })
+  const best = ways.reduce((one, other) => (other.at(-1)!.cost < one.at(-1)!.cost ? other : one))
+  const bands: Part[][] = []
+  for (let end = parts.length; end > 0; end = best[end]!.from) bands.unshift(parts.slice(best[end]!.from, end))
+  return bands
 }
 
 /** What stands side by side is a row, whenever it was drawn: some programs draw long cells after all others. */
-export function joinLines(rows: readonly Row[], places: readonly number[]) {
-  const drawn = places.map((at) =>
-    [...Map.groupBy(rows[at]!, ({ cell }) => cell).values()].map((words): Block => ({
-      ...coverAll(words),
-      lines: [words],
-    })),
+export function joinLines(rows: readonly Row[], places: readonly number[], columns: readonly Span[]) {
+  const all: Span[] = [...columns]
+  const parts = places.flatMap((place) =>
+    [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words): Part => {
+      const { base, size } = words[0]!
+      const span = coverAll(words)
+      if (!all.some((column) => meet(column, span, size))) all.push(span)
+      const touched = all.flatMap((column, at) => (meet(column, span, size) ? [at] : []))
+      return { ...span, place, words, base, size, columns: touched }
+    }),
   )
-  /** Where the first word of a line had no room in the one above, by that line. */
-  const above = new Map<Row, Row>()
-  const cells = drawn.flat()
-  for (const [at, [next]] of drawn.entries()) {
-    const last = drawn[at - 1]?.at(-1)
-    if (!last || !next) continue
-    const [line, below] = [last.lines[0]!, next.lines[0]!]
-    const { text, start, end, base, size } = below[0]!
-    const drop = (line[0]!.base - base) / size
-    if (drop <= 0 || drop > HIGHEST_LINE || !meet(last, next, size)) continue
-    const widths = cells.flatMap((cell) => {
-      const ways = [cell.start - last.start, cell.end - last.end, cell.start + cell.end - last.start - last.end]
-      return ways.some((way) => Math.abs(way) < 1) ? [cell.end - cell.start] : []
-    })
-    const room = Math.max(...widths) - (last.end - last.start)
-    if ((CHINESE.test(text) ? size : end - start) > room - LEAST_OVERLAP * size) above.set(below, line)
-  }
-  const isUnder = (one: Block, other: Block) => other.lines.some((line) => one.lines.includes(above.get(line)!))
-  const goesOn = (one: Block, other: Block) => isUnder(one, other) || isUnder(other, one)
-
-  /** Undefined where they are rows of their own: several cells stand under others, or one under several. */
-  function join(one: Group, other: Group): Group | undefined {
-    const blocks = [...one.blocks]
-    let others = 0
-    for (const block of other.blocks) {
-      const [own, further] = blocks.filter((cell) => meet(cell, block, block.lines[0]![0]!.size))
-      if (own && !goesOn(own, block)) others += 1
-      if (further || others > 1) return undefined
-      if (own) blocks[blocks.indexOf(own)] = { ...coverAll([own, block]), lines: [...own.lines, ...block.lines] }
-      else blocks.push(block)
+  return findBands(parts, all).map((band, line) => {
+    const cells = [...Map.groupBy(band, (part) => part.columns[0]).values()].map((own) => ({ ...coverAll(own), own }))
+    return {
+      places: [...new Set(band.map(({ place }) => place))],
+      height: coverAll(band.map(({ base, size }) => ({ start: base, end: base + size }))),
+      row: cells.toSorted((one, other) => one.start - other.start).flatMap(({ own }) => joinWords(own, { line })),
     }
-    return { places: [...one.places, ...other.places], height: coverAll([one.height, other.height]), blocks }
-  }
+  })
+}
 
-  let groups: Group[] = []
-  for (const [at, blocks] of drawn.entries()) {
-    const words = rows[places[at]!]!
-    const height = coverAll(words.map(({ base, size }) => ({ start: base, end: base + size })))
-    let own: Group = { places: [places[at]!], height, blocks }
-    const isBeside = (other: Group) => meet(other.height, own.height, 0)
-    // A title stands above the first cell, too.
-    const isPart = (other: Group) =>
-      groups.some((group) => group.blocks.length > 1) &&
-      other.blocks.some((cell) => own.blocks.some((block) => goesOn(cell, block)))
-    for (const belongs of [isBeside, isPart]) {
-      for (const other of groups.toReversed()) {
-        const joined = belongs(other) ? join(other, own) : undefined
-        // On a page of names alone, nobody knows which of them go on.
-        if (!joined || (belongs === isPart && joined.blocks.length < LEAST_COLUMNS)) continue
-        own = joined
-        groups = groups.filter((group) => group !== other)
-      }
-    }
-    groups.push(own)
+/** A cell of several lines becomes one word. */
+function joinWords(lines: readonly Part[], cell: Cell): Row {
+  const [first] = lines
+  if (lines.length === 1) return first!.words.map((word) => ({ ...word, cell }))
+  const widest = Math.max(...lines.map(({ start, end }) => end - start))
+  let text = ''
+  for (const [at, part] of lines.entries()) {
+    const next = part.words.map((word) => word.text).join(' ')
+    const above = lines[at - 1]
+    const isCut = above && !hadRoom(above, part, widest)
+    const isWord =
+      isCut &&
+      (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && /^\d+$/.test(text)))
+    text += (text && !isWord ? ' ' : '') + next
   }
-
-  /** A cell of several lines becomes one word. */
-  function joinWords({ lines, ...span }: Block, cell: Cell): Row {
-    if (lines.length === 1) return lines[0]!.map((word) => ({ ...word, cell }))
-    let text = ''
-    for (const words of lines.toSorted(([one], [other]) => other!.base - one!.base)) {
-      const next = words.map((word) => word.text).join(' ')
-      const isWord = above.has(words) && (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next))
-      text += (text && !isWord ? ' ' : '') + next
-    }
-    return [{ ...lines[0]![0]!, ...span, text, cell }]
-  }
-  return groups
-    .toSorted((one, other) => other.height.end - one.height.end)
-    .map(({ blocks, ...group }, line) => ({
-      ...group,
-      row: blocks.toSorted((one, other) => one.start - other.start).flatMap((block) => joinWords(block, { line })),
-    }))
+  return [{ ...first!.words[0]!, ...coverAll(lines), text, cell }]
 }

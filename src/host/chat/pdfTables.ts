@@ -102,7 +102,9 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
     const [fullest = []] = whole
       .map((at) => rows[at]!)
       .toSorted((one, other) => countColumns(other, found) - countColumns(one, found))
-    const columns = tidyColumns(found, isFromPageBefore || holdsFigures(fullest) ? [] : fullest)
+    // Days are names, too: "姓名 1 2 3 合计".
+    const names = holdsFigures(fullest) ? rows[whole[0]!]!.filter(({ text }) => !FIGURE.test(text)) : fullest
+    const columns = tidyColumns(found, isFromPageBefore ? [] : names)
     // Between answers to choose from stand their questions.
     const isTogether = whole.some((at, index) => {
       const above = whole[index - 1] ?? NaN
@@ -159,22 +161,26 @@ export function writeOutTables(lines: readonly (readonly PdfTextItem[])[], befor
   const texts = new Map<number, string>()
   const overleaf = before.columns
   before.columns = undefined
-  for (const { places, isFromPageBefore } of findTables(drawn, overleaf)) {
+  for (const { columns: found, places, isFromPageBefore } of findTables(drawn, overleaf)) {
     const [first, last] = [places[0]!, places.at(-1)!]
     if (texts.has(first)) continue
     const words = drawn.slice(first, last + 1).flat()
     const width = coverAll(words)
     const height = coverAll(words.map(({ base, size }) => ({ start: base, end: base + size })))
-    const isInside = ({ start, base, size }: Word) =>
-      start > width.start - MARGIN * size &&
-      start < width.end &&
-      base > height.start - MARGIN * size &&
-      base < height.end + MARGIN * size
+    /** A long cell may reach further to the right than all that was drawn before it. */
+    const isInside = ({ start, base, size, cell }: Word, at: number, row: Row) =>
+      cell === row[at - 1]?.cell ||
+      (start > width.start - MARGIN * size &&
+        start < width.end &&
+        base > height.start - MARGIN * size &&
+        base < height.end + MARGIN * size)
     const inside = drawn.flatMap((row, at) => (row.length > 0 && row.every(isInside) && !texts.has(at) ? [at] : []))
-    const groups = joinLines(drawn, inside).filter((group) => meet(group.height, height, 0))
+    const groups = joinLines(drawn, inside, found).filter((group) => meet(group.height, height, 0))
     const rows = groups.map(({ row }) => row)
     const written = groups.map(({ places: own, row }) =>
-      own.length === 1 ? joinPieces(lines[own[0]!]!) : row.map(({ text }) => text).join(' '),
+      own.length === 1 && row.length === drawn[own[0]!]!.length
+        ? joinPieces(lines[own[0]!]!)
+        : row.map(({ text }) => text).join(' '),
     )
     for (const { columns, places: whole } of findTables(rows, isFromPageBefore ? overleaf : undefined)) {
       for (const at of whole) {
