@@ -1,7 +1,7 @@
 /** Which passages of a document the agent gets for a question. */
 import { readChineseNumber } from '../chineseNumbers.ts'
 import { cutText as takeStart } from '../values.ts'
-import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import { BELOW, cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
 
@@ -118,7 +118,7 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
  * for "总结这份合同" the beginning of a contract says most.
  */
 function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
-  const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
+  const scores = chunks.map(({ label, text }) => scoreTerms([...label.split(BELOW), text].join('\n'), terms))
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
     if (isClause(term)) return 1
