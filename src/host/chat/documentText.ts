@@ -1,10 +1,11 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
-import { CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
+import { BELOW, CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
 import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
+import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { fillGaps, orderLine, type PdfTextItem } from './pdfGaps.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
@@ -107,38 +108,74 @@ const truncate = (text: string, length: number) =>
 function cutSection(
   { label, text }: DocumentSection,
   describe = (_first: number, _last: number, position: number) => `${label}（${position}）`,
+  headings?: ReadonlySet<number>,
 ): DocumentSection[] {
   if (text === '') return []
-  return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, describe) : [{ label, text }]
+  return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, describe, headings) : [{ label, text }]
 }
 
 /** "二、项目背景" or "2.1 范围", not a whole sentence. */
 const SHORT_HEADING =
   /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
 
-/** Passages are called by the clause that they begin in, or by the heading where a text has no clauses. */
-function cutWordText(text: string): DocumentSection[] {
-  const label = 'Word 正文'
-  const lines = text.split('\n')
-  const heading = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
-  const names: string[] = []
-  for (const line of lines)
-    names.push(heading.test(line) ? truncate(line.trim(), HEADING_LENGTH) : (names.at(-1) ?? ''))
-  return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
+/** "附件一：价格表" is none of the last clause. */
+const ANNEX_HEADING = /^\s*(?:附[件录表]|(?:Annex|Appendix)\s)(?:.{0,40}[^，。；,;])?$/
+/** Where authors forgot to end a heading, its style goes on through their text. */
+const LONGEST_HEADING = 120
+/** Below all that Word knows as headings. */
+const NUMBERED_LEVEL = 9
+
+/**
+ * Passages are called by the headings that they stand under: "龙陵县 › 9月". Numbers make a heading, too, those of clauses
+ * alone where a text has some. `signed` has the signs of Word's own headings.
+ */
+function cutWordText(signed: string): DocumentSection[] {
+  const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
+  const lines = section.text.split('\n')
+  const numbered = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
+  const levels = signed.split('\n').map(readHeadingLevel)
+  const [first] = levels
+  const hasTitle = first !== undefined && levels.every((level, at) => at === 0 || level === undefined || level > first)
+  const headings = new Set<number>()
+  const open: string[] = []
+  const names = lines.map((line, at) => {
+    const known = line.length > LONGEST_HEADING ? undefined : levels[at]
+    if (known !== undefined) headings.add(at)
+    const level = known ?? (numbered.test(line) || ANNEX_HEADING.test(line) ? NUMBERED_LEVEL : undefined)
+    if (level !== undefined) {
+      open.splice(level)
+      // The title stands over all of them.
+      open[level] = at === 0 && hasTitle ? '' : truncate(line.trim(), HEADING_LENGTH)
+    }
+    return open.filter(Boolean).join(BELOW)
+  })
+  return cutSection(section, (start, _last, position) => names[start] || `${section.label}（${position}）`, headings)
 }
+
+/** Its rows are lines of one paragraph. */
+const isTable = (paragraph = '') => paragraph.includes('\t') && paragraph.includes('\n')
 
 /**
  * The reader puts an empty line behind every paragraph. Where authors leave some empty themselves, only those part scenes,
- * stanzas and chapters.
+ * stanzas and chapters, and tables from the text around them, whose first line would else pass for the names of their columns.
  */
-const keepEmptyParagraphs = (text: string): string =>
-  /\n{4}/.test(text.trim()) ? text.replace(/\n{2,}/g, ({ length }) => (length < 4 ? '\n' : '\n\n')) : text
+function keepEmptyParagraphs(text: string): string {
+  if (!/\n{4}/.test(text.trim())) return text
+  const parts = text.split(/(\n{2,})/)
+  return parts
+    .map((part, at) => {
+      if (at % 2 === 0) return part
+      return part.length < 4 && !isTable(parts[at - 1]) && !isTable(parts[at + 1]) ? '\n' : '\n\n'
+    })
+    .join('')
+}
 
 export function describeWordDocument(
   rawText: string,
   { hasRevisions = false, revisions = [], header = '', footer = '' }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const written = tidyRows(keepEmptyParagraphs(rawText))
+  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(rawText)))
+  const written = dropHeadingSigns(signed)
   // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
   const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written
   const [above, below] = [
@@ -154,7 +191,7 @@ export function describeWordDocument(
     summary: text
       ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}`
       : '未从 Word 中提取到可读文字。',
-    sections: [...cutSection(above), ...cutWordText(body), ...cutSection(below), ...cutSection(changes)],
+    sections: [...cutSection(above), ...cutWordText(body && signed), ...cutSection(below), ...cutSection(changes)],
   }
 }
 

@@ -527,6 +527,45 @@ describe('what the agent gets for a question', () => {
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })
     expect(message).toContain('9.2 约定。')
   })
+  it('tells under which headings the rows of a table stand, numbered or not, and the names of their columns', async () => {
+    const head = (text: string, looks: string) =>
+      `<w:p><w:pPr>${looks}</w:pPr><w:r><w:br w:type="page"/><w:t>${text}</w:t></w:r></w:p>`
+    const [county, month] = ['<w:pStyle w:val="a"/>', '<w:outlineLvl w:val="2"/>']
+    const row = (...cells: string[]) =>
+      `<w:tr>${cells.map((text) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`
+    const table = (place: string) =>
+      `<w:tbl>${row('学校', '付款')}${[...Array(60).keys()].map((at) => row(`${place}第${at}小学`, `除湿机和书架 ${at} 元`)).join('')}</w:tbl>`
+    const body = [
+      head('2026年付款', '<w:pStyle w:val="t"/>'),
+      '说明',
+      '',
+      head('2. 龙陵县', county),
+      head('8月', month),
+      table('龙陵8月'),
+      head('9月', month),
+      table('龙陵9月'),
+      head('附件：施甸县', county),
+      table('施甸'),
+      head('腾冲县', county),
+      '1. 已付',
+      table('腾冲'),
+    ]
+    const styles = `<w:style w:styleId="t"><w:name w:val="Title"/></w:style><w:style w:styleId="b"><w:name w:val="heading 2"/></w:style><w:style w:styleId="a"><w:basedOn w:val="b"/></w:style>`
+    const message = await ask('除湿机付了多少？', { '付款.docx': await makeWord(body, { styles }) })
+    const passages = [...message.matchAll(/^- (.*)：学校\t付款\n(..(?:\d月)?)第\d+小学/gm)]
+    expect([...new Set(passages.map(([, label, place]) => `${place} ${label}`))]).toEqual([
+      '龙陵8月 2. 龙陵县 › 8月',
+      '龙陵9月 2. 龙陵县 › 9月',
+      '施甸 附件：施甸县',
+      '腾冲 腾冲县 › 1. 已付',
+    ])
+    const unknown = body.map((part) => part.replace(/<w:pPr>.*<\/w:pPr>/, ''))
+    const { text, sections } = (await parse('付款.docx', await makeWord(unknown))).data!
+    expect((await parse('付款.docx', await makeWord(body, { styles }))).data!.text).toBe(text)
+    expect(new Set(sections.slice(1).map(({ label }) => label))).toEqual(
+      new Set(['2. 龙陵县', '附件：施甸县', '1. 已付']),
+    )
+  })
   it('holds all rows of a price list, each passage with the names of its columns', async () => {
     const rows = [...Array(180).keys()].map((at) => [
       `商品${at + 1}`,

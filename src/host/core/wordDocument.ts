@@ -6,6 +6,7 @@ import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSign
 import { cutText } from '#shared/values.ts'
 import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
+import { createHeadingSigns } from './wordHeadings.ts'
 import { findMargins, findRelations, readMargins } from './wordMargins.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writeRevisions } from './wordRevisions.ts'
@@ -310,6 +311,7 @@ function createRewriter(
   number: (properties: XmlElement) => WordNumber,
   asksForLines: boolean,
   openPart: (id: string | undefined) => XmlTree,
+  signHeading: (properties: XmlElement) => string = () => '',
 ) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
@@ -340,7 +342,9 @@ function createRewriter(
     if (isText) joinTolerances(told)
     const words = [...before, ...rewriteAll(told, isInRow)]
     if (isJoined) joined = words
-    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(label), ...words]
+    const isHeading = isText && !isInRow && properties && readWritten(words).trim() !== ''
+    const sign = isHeading ? signHeading(properties) : ''
+    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(sign + label), ...words]
     return isJoined ? [] : [element]
   }
 
@@ -500,7 +504,10 @@ export interface WrittenWord {
   footer: string
 }
 
-/** The same document, with its automatic numbers and its equations as text. Readers take its revisions as accepted. */
+/**
+ * The same document, with its automatic numbers and its equations as text, and for the text alone with signs before its
+ * headings (`wordHeadings.ts`). Readers take its revisions as accepted.
+ */
 export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<WrittenWord> {
   const parts = await readParts(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), use)
   const find = (pattern: RegExp) => [...parts.keys()].filter((name) => pattern.test(name))
@@ -537,6 +544,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
     createWordNumbers(rules, styles),
     asksForLines,
     openPart,
+    createHeadingSigns(styles),
   )
   const writeOut = (name: string, isInRow = false) => {
     const tree = parse(name)

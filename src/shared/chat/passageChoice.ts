@@ -1,7 +1,8 @@
 /** Which passages of a document the agent gets for a question. */
 import { readChineseNumber } from '../chineseNumbers.ts'
 import { cutText as takeStart } from '../values.ts'
-import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import { dropParts, findParts, writeAlike } from './partNumbers.ts'
+import { BELOW, cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
 
@@ -71,7 +72,7 @@ function writeClause([whole, number, unit]: readonly (string | undefined)[]): st
 
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
-  const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
+  const clauses = new Set([...dropParts(query).matchAll(CLAUSE)].map(writeClause))
   const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".
@@ -118,7 +119,7 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
  * for "总结这份合同" the beginning of a contract says most.
  */
 function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
-  const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
+  const scores = chunks.map(({ label, text }) => scoreTerms([...label.split(BELOW), text].join('\n'), terms))
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
     if (isClause(term)) return 1
@@ -202,6 +203,33 @@ export const writePassage = ({ label, head, text }: DocumentChunk) =>
   `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
 export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
+/** There is room for all of them. */
+const FEW_PASSAGES = 10
+/** Of many rows with "DN50", those are meant that hold most of the question's other words, too. */
+function findHolders(texts: readonly string[], part: RegExp, terms: readonly string[]): number[] {
+  const holders = [...texts.keys()].filter((at) => part.test(texts[at]!))
+  if (holders.length <= FEW_PASSAGES) return holders
+  const matches = holders.map((at) => {
+    const rows = texts[at]!.split('\n').filter((row) => part.test(row))
+    return Math.max(...rows.map((row) => terms.filter((term) => row.includes(term)).length))
+  })
+  const most = Math.max(...matches)
+  const best = holders.filter((_, place) => matches[place] === most)
+  return best.length <= texts.length / 2 ? best : []
+}
+
+/** A part number that stands in few places says more than words that stand everywhere. The rarest of several comes first. */
+function scoreParts(chunks: readonly DocumentChunk[], query: string, terms: readonly string[]): number[] {
+  const parts = findParts(query)
+  const texts = parts.length > 0 ? chunks.map(({ text }) => writeAlike(text)) : []
+  const scores = chunks.map(() => 0)
+  for (const part of parts) {
+    const holders = findHolders(texts, part, terms)
+    for (const at of holders) scores[at]! += 1 + 1 / holders.length
+  }
+  return scores
+}
+
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
 export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
@@ -211,7 +239,7 @@ export function selectRelevantChunks(
 ): DocumentChunk[] {
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
-  const days = readDays(query)
+  const days = readDays(dropParts(query))
   const places = readPlaces(query)
   const holdsPlace = ({ text }: DocumentChunk) =>
     places.length > 0 && readPlaces(text).some((place) => places.includes(place))
@@ -221,7 +249,9 @@ export function selectRelevantChunks(
     holdsRow(chunk.label, rows) ||
     (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
-  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map((score, position) => {
+  const terms = extractSearchTerms(query)
+  const parts = scoreParts(documentChunks, query, terms)
+  const scores = scorePassages(documentChunks, terms).map((score, position) => {
     const chunk = documentChunks[position]!
     return (
       score +
@@ -229,6 +259,7 @@ export function selectRelevantChunks(
         (Number(isWanted(chunk)) +
           Number(holdsPlace(chunk)) +
           Number(codes?.test(chunk.text) ?? false) +
+          parts[position]! +
           countSheetNames(chunk.label, query))
     )
   })

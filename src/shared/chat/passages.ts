@@ -20,6 +20,9 @@ const MOST_HEAD_LENGTH = 400
 /** The number of a clause or chapter, which many people indent. */
 export const CLAUSE_HEADING = /^\s*第\s?[\d０-９零〇○一二两三四五六七八九十百千]{1,9}\s?[编篇章节条]/
 
+/** Between a heading and those below it, in the label of a passage. */
+export const BELOW = ' › '
+
 /** The blank cells that a first row begins with keep its others below their names, and a line of code its place in the loop. */
 export const tidyRows = (text: string): string =>
   (/^(?:\t+| +)(?=\S)/.exec(text)?.[0] ?? '') + normalizeDocumentText(text)
@@ -91,11 +94,12 @@ function readLines(text: string): Line[] {
 
 /**
  * Cuts a tidy text at its paragraphs and rows. `describe` makes a label from the first and last line of a passage, counted
- * from 0 with the empty ones, and from its own place, counted from 1.
+ * from 0 with the empty ones, and from its own place, counted from 1. `headings` are lines that are known as such.
  */
 export function cutPassages(
   text: string,
   describe: (first: number, last: number, position: number) => string,
+  headings: ReadonlySet<number> = new Set(),
 ): Passage[] {
   const passages: Passage[] = []
   let current: Line[] = []
@@ -120,7 +124,8 @@ export function cutPassages(
   }
   for (const [at, line] of lines.entries()) {
     const needed = groups[at]! > PASSAGE_LENGTH ? line.text.length : groups[at]!
-    const isFull = length + needed > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
+    const isHeading = headings.has(line.index) || CLAUSE_HEADING.test(line.text)
+    const isFull = length + needed > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && isHeading)
     if (isFull) finish()
     if (line.text === '' && current.length === 0) continue
     current.push(line)

@@ -198,6 +198,14 @@ describe('passages of a document', () => {
     ['账号 0076 5432 1000 8 是谁的', '0076543210008', '0076 5432 1000 9 是谁的'],
     ['183 7847 9249，133 0871 8332，185 2962 9523 是谁家', '18529629523', '18529629524 是谁家'],
     ['城南3-2-802和城北5-1-901过保了吗', '3-2-802', '2026-03-02 城南5-1-902 过保'],
+    // Sizes and part numbers come in many signs, too.
+    ['M8*25的螺栓还剩多少', 'M8×25', 'M8×250 Φ10M8×25 M18×25 的螺栓还剩多少'],
+    ['60 x 40 x 5方管还有几根', '60*40*5', '60*40*50 160*40*5 方管还有几根'],
+    ['11×3.55的O型圈', '11×3.55', '3.55\t211×3.55 的O型圈'],
+    ['Φ12h7的销子', '⌀ 12H7', 'Φ12h70 φ2h7 的销子'],
+    ['3/4"的球阀', '3/4”', '2026-3-4 1/4" 的球阀'],
+    ['dn50的法兰，6306zz的轴承', 'DN 50 6306-ZZ', 'DN500 6306-2RS 的法兰的轴承'],
+    ['1.5平方电线', '1.5平方', '1.5 1.5 21.5平方电线'],
     // Neither days nor sums are codes.
     ['2026-1-25 的金额', '2026-1-25', '2026/12/5'],
     ['1200000元的金额', '金额', '1.200-000'],
@@ -205,6 +213,15 @@ describe('passages of a document', () => {
     const documentChunks = [other, other, row, other].map((text, id) => ({ id: String(id), label: '', text }))
     const [chosen] = selectRelevantChunks({ documentChunks }, question, row.length + 4)
     expect(chosen?.id).toBe('2')
+  })
+  it('finds the ball valve among many parts of its size', () => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: `球阀\tDN${id === 20 ? 50 : 80}\n闸阀\tDN50\n球阀\tDN100`,
+    }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, 'DN50的球阀还有几个', 30)
+    expect(chosen?.id).toBe('20')
   })
   it('gives all that tells the drafts of an essay apart, or says that there is no room for it', () => {
     const NAMES = ['v1', 'v2', 'v3', 'v3_final', 'v3_final(2)']
