@@ -152,6 +152,19 @@ it('what is selected over several messages brings its words to Word, line by lin
   expect(clipboard.get('text/plain')).toContain('芳草~~青~~碧连天。')
 })
 
+it.each([
+  ['with its question', copyMessages],
+  ['alone', copyCells],
+])('each row of a table that is copied %s is one line in a chat, with all its columns', (_how, copy) => {
+  const talk = document.createElement('div')
+  const answer = '| | 内容 | 数量 |\n|---|---|--:|\n| ST03 | 校扭矩<br>查 E-0x3F | 4 |\n| | 合计 | 4 |\n\n请查收。'
+  talk.innerHTML = `<div class="prose">哪些？</div><div class="prose">${renderChatMarkdown(answer)}</div>`
+  document.body.append(talk)
+  getSelection()!.selectAllChildren(talk)
+  const lines = catchCopy(talk, copy).get('text/plain')!.split(/\n+/)
+  expect(lines).toEqual(['哪些？', '\t内容\t数量', 'ST03\t校扭矩 查 E-0x3F\t4', '\t合计\t4', '请查收。'])
+})
+
 it('an answer is copied as words with the marks of what it quotes and lists', () => {
   const words = document.createElement('div')
   words.innerHTML = renderChatMarkdown('> Can you do $3.05?\n\nNo.\n\n- FOB\n- CIF')

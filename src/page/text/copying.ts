@@ -273,21 +273,21 @@ function readRange(words: Element): Range | undefined {
 }
 
 const readText = (copied: Element): string =>
-  copied.querySelector('s, blockquote, li, [role="list"], td p')
+  copied.querySelector('s, blockquote, li, [role="list"], table')
     ? readMarkedText(copied)
     : copied.ownerDocument.getSelection()!.toString()
 
-/** The cells of a Word document hold paragraphs, each of which would be a line of its own: nobody could tell whose mark "60.5" is. */
+/**
+ * Browsers leave out the tab behind an empty first cell, and end the line with each line of a cell: nobody could tell whose mark
+ * "60.5" is. Sheets write such a cell in quotation marks, which people would read in a chat.
+ */
 function writeRows(marked: Element): void {
-  for (const table of marked.querySelectorAll('table')) {
-    if (!table.querySelector('td p') || table.parentElement!.closest('table')) continue
-    const rows = [...table.rows].map(({ cells }) => {
-      const between = cells.length > 1 ? ' ' : '\n'
-      return Array.from(cells, (cell) => {
-        for (const end of cell.querySelectorAll('br')) end.replaceWith(between)
-        const paragraphs = Array.from(cell.querySelectorAll('p'), ({ textContent }) => textContent)
-        return paragraphs.length > 0 ? paragraphs.join(between) : cell.textContent
-      }).join('\t')
+  // A table can stand in a frame, which is one of a single cell.
+  for (const table of [...marked.querySelectorAll('table')].toReversed()) {
+    for (const line of table.querySelectorAll('br, p, li, div')) line.after('\n')
+    const rows = Array.from(table.rows, ({ cells }) => {
+      const [ends, between] = cells.length > 1 ? ([/\s*[\t\n]\s*/g, ' '] as const) : ([/\n+/g, '\n'] as const)
+      return Array.from(cells, ({ textContent }) => textContent.trim().replace(ends, between)).join('\t')
     })
     const writeLine = (words: string) => {
       const line = marked.ownerDocument.createElement('div')
@@ -299,11 +299,16 @@ function writeRows(marked: Element): void {
   }
 }
 
+function findLastText(block: Node): Text | undefined {
+  let last = block
+  while (last.lastChild) last = last.lastChild
+  return last.nodeType === Node.TEXT_NODE ? (last as Text) : undefined
+}
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
-  writeRows(marked)
   const points = [...marked.querySelectorAll('ul > li')]
   for (const point of points.length > 1 ? points : []) {
     const mark = Object.assign(document.createElement('span'), { className: 'item-mark', textContent: '- ' })
@@ -312,6 +317,10 @@ export function readMarkedText(copied: Element): string {
     words.prepend(mark)
   }
   indentMarks(marked, ' ')
+  writeRows(marked)
+  // A block ends its last line by itself.
+  for (const last of new Set(Array.from(marked.querySelectorAll('pre, div, [class^="typed-"]'), findLastText)))
+    if (last) last.data = last.data.replace(/\n$/, '')
   // Where lines end is known of what stands in the page alone.
   const page = copied.ownerDocument.defaultView ? copied.ownerDocument : document
   page.body.append(marked)
@@ -349,7 +358,7 @@ export function copyCells(event: ClipboardEvent): void {
   const range = readRange(event.currentTarget as Element)
   if (!range || !event.clipboardData) return
   let content: Node = range.cloneContents()
-  if (!(content as DocumentFragment).querySelector('td')) return
+  if (!(content as DocumentFragment).querySelector('td, th + th')) return
   const isInTable = (node: Node | null) => node?.nodeType === Node.ELEMENT_NODE && (node as Element).closest('table')
   for (let place: Node | null = range.commonAncestorContainer; isInTable(place); place = place!.parentNode) {
     const around = place!.cloneNode()
@@ -364,7 +373,7 @@ export function copyCells(event: ClipboardEvent): void {
   // Its figures stand in the columns of those below, which begin at the first.
   if (first && next) row!.prepend(...holdColumns(first))
   prepareTables(copied)
-  const text = typeAmounts(trimTabs(readText(copied), range))
+  const text = typeAmounts(readMarkedText(copied))
   writeOutBlanks(copied)
   put(event, text, copied.innerHTML)
 }
@@ -437,7 +446,7 @@ export function copyMessages(event: ClipboardEvent): void {
   const copied = document.createElement('div')
   copied.append(...messages)
   for (const control of copied.querySelectorAll('button')) control.remove()
-  const text = copied.querySelector('s') ? readMarkedText(copied) : selection.toString()
+  const text = readText(copied)
   prepareTables(copied)
   writeOutBlanks(copied)
   put(event, text, copied.innerHTML)

@@ -1,4 +1,5 @@
 /** A reply as programs for writing and reckoning take it. */
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { prepareTables, readMarkedText, writeOutBlanks } from '../../text/copying.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 
@@ -21,5 +22,5 @@ export function buildTypedCopy(text: string): string {
     picture.replaceWith(` ${picture.getAttribute('src')} `)
   for (const link of copied.querySelectorAll<HTMLAnchorElement>('a[href^="http"]'))
     if (!link.textContent.includes('://')) link.after(` ${link.getAttribute('href')} `)
-  return readMarkedText(copied).trim()
+  return trimBlankLines(readMarkedText(copied))
 }
