@@ -62,16 +62,19 @@ it.each([
 })
 
 it.each(['', '\n\n| 曲目 | 领唱 |\n|---|---|\n| 送别 | 王敏 |'])(
-  'verses keep their indents in Word, also with %j below them',
+  'verses and entries of accounts keep their indents in Word, also with %j below them',
   (table) => {
     const words = document.createElement('div')
-    words.innerHTML = renderChatMarkdown(`芳草碧连天。\n    晚风拂柳笛声残，\n\nF♯sus4   Bm7${table}`)
+    words.innerHTML = renderChatMarkdown(
+      `芳草碧连天。\n    晚风拂柳笛声残，\n\nF♯sus4   Bm7\n\n1. 借：现金\n       贷：收入${table}`,
+    )
     document.body.append(words)
     getSelection()!.selectAllChildren(words)
     const copied = catchCopy(words, (event) => (copyCells(event), event.defaultPrevented || copyPassage(event)))
     const markup = copied.get('text/html')!.replaceAll('&nbsp;', '_')
     expect(markup).toContain('>\n_ _ 晚风拂柳')
     expect(markup).toContain('F♯sus4_ _Bm7')
+    expect(markup).toContain('>\n_ _ 贷：收入')
   },
 )
 

@@ -1,5 +1,6 @@
 import type MarkdownIt from 'markdown-it'
 import type { Environment } from './definitions.ts'
+import { indentWords } from './lines.ts'
 
 /** As long as a formula may be: what never closes is not searched to the end of the text. */
 const LENGTH = '{1,4000}?'
@@ -57,9 +58,10 @@ export function useFormulas({ block, inline }: MarkdownIt): void {
       if (!isClosed && !(last >= end && (state.env as Environment).isBeingWritten)) return false
       if (silent) return true
       state.line = Math.min(last + 1, end)
+      const content = indentWords(state, start, state.getLines(start, state.line, state.blkIndent, false).trim())
       state.push('paragraph_open', 'p', 1).map = [start, state.line]
       Object.assign(state.push('inline', '', 0), {
-        content: state.getLines(start, state.line, state.blkIndent, false).trim(),
+        content,
         map: [start, state.line],
         children: [],
       })

@@ -105,12 +105,51 @@ function isOverNextList(state: StateBlock, line: number): boolean {
   return false
 }
 
+/**
+ * Each line as far to the right of the first as its writer put it: in accounts, that tells "贷：" from "借：". Lines that only go on below
+ * a mark stand in one column, up to `usual`.
+ */
+export function indentLines(lines: readonly string[], columns: readonly number[], usual: number): string {
+  const [first = 0, ...below] = columns
+  const goesOn = below.every((column) => column === below[0] && column <= usual)
+  let left = first
+  const indented = lines.map((line, index) => {
+    left = Math.min(left, columns[index]!)
+    return ' '.repeat(goesOn ? 0 : columns[index]! - left) + line.replace(/^[ \t]+/, '')
+  })
+  return indented.join('\n')
+}
+
+/** "贷：主营业务收入", "（贷）現金", but not "贷款利率" */
+const IS_CREDIT = /^[ \t(（*]*[贷貸]方?[\s:：)）*]/m
+
+/** The words of a paragraph that begins in this line, indented as in a text of its own: a point begins behind its mark. */
+export function indentWords(state: StateBlock, start: number, words: string): string {
+  const { level, parentType, src, bMarks, tShift, sCount } = state
+  if (level === 0) return words
+  if (parentType === 'blockquote') return ' '.repeat(sCount[start]!) + words
+  const lines = words.split('\n')
+  const columns = lines.map((_, index) => sCount[start + index]!)
+  // Cells
+  if (parentType === 'root') return indentLines(lines, columns, Infinity)
+  const [mark] = /\S+\s*$/.exec(src.slice(bMarks[start], bMarks[start]! + tShift[start]!)) ?? []
+  // Many writers indent by 4 whatever belongs to "- 甲".
+  const wider = mark && !IS_CREDIT.test(words) ? INDENT - mark.length : 0
+  return indentLines(lines, columns, columns[0]! + wider)
+}
+
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
   const rules = block.ruler.getRules('')
   const [, , , readQuotation] = rules
   // The last rule takes whatever no other one wants.
-  const [readHeading, readParagraph] = rules.slice(-2)
+  const [readHeading, readLast] = rules.slice(-2)
+  const readParagraph: typeof readLast = (state, start, end, silent) => {
+    readLast!(state, start, end, silent)
+    const words = state.tokens.at(-2)!
+    words.content = indentWords(state, start, words.content)
+    return true
+  }
   // Its figures stand below each other, and its "- 47" is no item of a list.
   block.ruler.before(
     'code',
@@ -161,7 +200,7 @@ export function useLines(parser: MarkdownIt): void {
     'list',
     'no_item',
     (state, start, end, silent) =>
-      !silent && NO_ITEM.test(readLine(state, start)) && readParagraph!(state, start, end, false),
+      !silent && NO_ITEM.test(readLine(state, start)) && readParagraph(state, start, end, false),
   )
   // From point 10 on, its own points stand where those of "9. " do, and belong to it all the same.
   const tokenize = block.tokenize.bind(block)
@@ -190,7 +229,7 @@ export function useLines(parser: MarkdownIt): void {
       isIndentedItem(state, line) || isCountedOn(state, line) || findSumEnd(state, line, end) !== undefined
     let next = start + 1
     while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !endsHere(next)) next++
-    return readParagraph!(state, start, next < end && endsHere(next) ? next : end, silent)
+    return readParagraph(state, start, next < end && endsHere(next) ? next : end, silent)
   })
   block.ruler.before('code', 'indented_list', (state, start, end, silent) => {
     const { blkIndent } = state

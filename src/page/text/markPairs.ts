@@ -30,8 +30,8 @@ const TAGS = new Map([
 const NAME = /__\w*[^\W_]__/y
 /** "**0.34***" is a figure in bold letters, and its star. */
 const STARRED = /(?<=(?<!\d)\*\*[-−]?\d*\.\d+\*\*)\*{1,3}(?!\*)/y
-/** "**Ctrl+Shift+***" ends with a key. */
-const KEY = /(?<=\b(?:Ctrl|Shift|Alt|Cmd)\+)\*(?=\*\*(?!\*))/iy
+/** "**Ctrl+Shift+***" ends with a key, and "**罗***" with a name that is hidden. */
+const LAST_STARS = /(?<=\b(?:Ctrl|Shift|Alt|Cmd)\+|(?<!\*)\*\*\p{Script=Han})\*{1,2}(?=\*\*(?!\*))/iuy
 /** "42*31", "(a)*b", "3 * 4" */
 const IS_FACTOR = /^[\w)]|\s$/
 /** Further back nobody would find the beginning. */
@@ -131,10 +131,10 @@ export function useMarks({ core, inline }: MarkdownIt): void {
     const { src, env, pos, posMax } = state
     const sign = src[pos]!
     if (silent || !/[*_~]/.test(sign)) return false
-    KEY.lastIndex = pos
-    const [key = ''] = KEY.exec(src) ?? []
-    state.pending += key
-    const start = pos + key.length
+    LAST_STARS.lastIndex = pos
+    const [last = ''] = LAST_STARS.exec(src) ?? []
+    state.pending += last
+    const start = pos + last.length
     let end = start + 1
     while (end < posMax && src[end] === sign) end++
     // More of them may follow.

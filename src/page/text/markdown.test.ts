@@ -173,6 +173,26 @@ it.each([
   expect(page.querySelector('hr, li, em, pre')).toBeNull()
 })
 
+it.each([
+  [
+    '1. 销售商品：\n   借：应收账款\n       贷：主营业务收入\n           应交税费',
+    '销售商品：|借：应收账款|    贷：主营业务收入|        应交税费',
+  ],
+  ['- 借：应收账款\n    贷：主营业务收入', '借：应收账款|  贷：主营业务收入'],
+  ['10. 甲\n    - 收款：\n借：银行存款\n    贷：应收账款', '收款：|借：银行存款|    贷：应收账款'],
+  ['1. 收款：\n\n\t\t借：银行存款\n\t\t\t贷：应收账款', '借：银行存款|    贷：应收账款'],
+  ['收款：\n\n    (1) 现销：\n    借：银行存款\n        贷：收入', '(1) 现销：|借：银行存款|    贷：收入'],
+  ['1. 甲\n   > 借：银行存款\n   >     贷：应收账款', '借：银行存款|    贷：应收账款'],
+  ['- 地址：\n    上海市\n    静安区', '地址：|上海市|静安区'],
+  ['10. 甲\n    乙\n    - 丙\n        丁', '丙|丁'],
+])('an entry of accounts in %j keeps its indents, and what only goes on below a mark has none', (source, shown) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(source)
+  for (const mark of page.querySelectorAll('.item-mark')) mark.remove()
+  const words = [...page.querySelectorAll('p, li, [role="listitem"]')].at(-1)!
+  expect(words.textContent.trim().replaceAll('\n', '|')).toBe(shown)
+})
+
 it('the points of point 10 are as much its own as those of point 9', () => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(
@@ -241,6 +261,7 @@ it.each([
     '*n* = 12, *t*(34) = 2.1, *F*(2, 57) = 4, η²*p* = .1; *s* = ½*at*²',
     '<p><em>n</em> = 12, <em>t</em>(34) = 2.1, <em>F</em>(2, 57) = 4, η²<em>p</em> = .1; <em>s</em> = ½<em>at</em>²</p>',
   ],
+  ['**罗***和**李****已签', '<p><strong>罗*</strong>和<strong>李**</strong>已签</p>'],
   ['按**Ctrl+Shift+***选中', '<p>按<strong>Ctrl+Shift+*</strong>选中</p>'],
   ['_use `a_b`._', '<p><em>use <code>a_b</code>.</em></p>'],
   ['100\\% R\\&D &lt;div&gt;甲&lt;/div&gt;', '<p>100% R&amp;D &lt;div&gt;甲&lt;/div&gt;</p>'],

@@ -1,7 +1,7 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
 import type Token from 'markdown-it/lib/token.mjs'
-import { INDENT } from './lines.ts'
+import { INDENT, indentLines } from './lines.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
@@ -123,16 +123,10 @@ function writeClauses(block: Token, source: readonly string[], build: typeof Tok
     const end = length < 0 ? lines.length : at + length
     const place = { map: [first + at, first + end] as [number, number], level: block.level }
     if (!hasClauses && block.level === 0) return writeParagraph(source.slice(...place.map).join('\n'), place, build)
-    const indent = INDENT + line.search(/\S/)
-    return writeParagraph(
-      lines
-        .slice(at, end)
-        .map((each) => each.trim())
-        .join('\n'),
-      place,
-      build,
-      [['style', `padding-left:${indent / 2}em`]],
-    )
+    const written = lines.slice(at, end).map((each) => each.trimEnd())
+    const columns = written.map((each) => each.replaceAll('\t', '    ').search(/[^ ]/))
+    const words = indentLines(written, columns, hasClauses ? Infinity : 0)
+    return writeParagraph(words, place, build, [['style', `padding-left:${(INDENT + columns[0]!) / 2}em`]])
   })
 }
 
@@ -183,9 +177,8 @@ function keepIndents({ core, inline }: MarkdownIt): void {
     for (const [index, token] of tokens.entries()) {
       if (token.type !== 'inline') continue
       const paragraph = tokens[index - 1]!
-      if (paragraph.type !== 'paragraph_open' || paragraph.level > 0)
-        token.content = token.content.replace(/\n[ \t]+/g, '\n')
-      else if (/^\S/.test(token.content) && !paragraph.attrs)
+      if (paragraph.type !== 'paragraph_open') token.content = token.content.replace(/\n[ \t]+/g, '\n')
+      else if (paragraph.level === 0 && /^\S/.test(token.content) && !paragraph.attrs)
         token.content = /^[ \t]*/.exec(lines[token.map![0]]!)![0] + token.content
     }
   })
