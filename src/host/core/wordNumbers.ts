@@ -1,5 +1,6 @@
 /** The numbers that Word puts before paragraphs by itself: 第四条, 1.1, (a). A document holds only the rules for them. */
 import { writeChineseNumber } from '#shared/chineseNumbers.ts'
+import { writeLetter, writeRoman } from '#shared/listNumbers.ts'
 import {
   findElement,
   isOn,
@@ -61,31 +62,6 @@ const MOST_TEXT = 255
 const among = (signs: string) => (value: number) => [...signs][value - 1]
 const within = (first: number, count: number) => (value: number) =>
   value >= 1 && value <= count ? String.fromCodePoint(first + value - 1) : undefined
-/** a … z, aa … zz */
-const letters = (value: number) =>
-  value >= 1 && value <= 260 ? String.fromCodePoint(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26)) : undefined
-
-const ROMAN: ReadonlyArray<[number, string]> = [
-  [1000, 'm'],
-  [900, 'cm'],
-  [500, 'd'],
-  [400, 'cd'],
-  [100, 'c'],
-  [90, 'xc'],
-  [50, 'l'],
-  [40, 'xl'],
-  [10, 'x'],
-  [9, 'ix'],
-  [5, 'v'],
-  [4, 'iv'],
-  [1, 'i'],
-]
-function roman(value: number): string | undefined {
-  if (value < 1 || value > 3999) return undefined
-  let text = ''
-  for (const [worth, sign] of ROMAN) for (; value >= worth; value -= worth) text += sign
-  return text
-}
 const FORMAL: Readonly<Record<string, string>> = {
   一: '壹',
   二: '贰',
@@ -107,10 +83,10 @@ const ideographs = (value: number) => String(value).replace(/\d/g, (digit) => '�
 const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> = {
   none: () => '',
   decimalZero: (value) => String(value).padStart(2, '0'),
-  lowerLetter: letters,
-  upperLetter: (value) => letters(value)?.toUpperCase(),
-  lowerRoman: roman,
-  upperRoman: (value) => roman(value)?.toUpperCase(),
+  lowerLetter: writeLetter,
+  upperLetter: (value) => writeLetter(value)?.toUpperCase(),
+  lowerRoman: writeRoman,
+  upperRoman: (value) => writeRoman(value)?.toUpperCase(),
   chineseCounting: writeChineseNumber,
   chineseCountingThousand: writeChineseNumber,
   japaneseCounting: writeChineseNumber,

@@ -42,6 +42,39 @@ it('keeps the exponents and tolerances of a question that is copied from Word or
   )
 })
 
+const OPTIONS = '<ol type="A"><li>普通年金现值</li><li>预付年金</li></ol>'
+const STEPS = '<ol><li>切菜</li><li>炒菜</li></ol>'
+
+it.each([
+  [
+    'options and questions',
+    `${OPTIONS}<ol start="18"><li>下一题</li><li>再一题</li></ol>`,
+    '普通年金现值\n预付年金\n下一题\n再一题',
+    'A. 普通年金现值\nB. 预付年金\n18. 下一题\n19. 再一题',
+  ],
+  [
+    'options within questions, with a formula as a picture',
+    `<h3>单选</h3><ol><li><p>10<sup>2</sup>=<img alt="?"></p>${OPTIONS}</li><li value="5"><sup>235</sup>U</li><li></li><li>铀</li></ol>`,
+    '单选\n102=?\n\n普通年金现值\n预付年金\n235U\n铀',
+    '单选\n1. 10²=?\n\n   A. 普通年金现值\n   B. 预付年金\n5. ²³⁵U\n7. 铀',
+  ],
+  [
+    'styles of a web page',
+    '<p>第三条</p><ol style="list-style-type: lower-roman;"><li style="display: list-item;">甲</li><li style="list-style: none">乙</li></ol><ol style="list-style-type: cjk-ideographic"><li>丙</li></ol><ol reversed><li>丁</li><li>戊</li></ol><p>ok</p>',
+    '第三条\n甲\n乙\n丙\n丁\n戊\nOK',
+    '第三条\ni. 甲\n乙\n一、丙\n2. 丁\n1. 戊\nOK',
+  ],
+  ['steps from the middle of a recipe', `${STEPS}<p>装盘</p>`, '切菜\n炒菜\n装盘'],
+  ['the words of one option', '<ol type="A"><li>预付年金</li></ol>', '预付年金'],
+  ['a list of Word', `<p>做法</p>${STEPS}`, '做法\r\n1.\t切菜\r\n2.\t炒菜'],
+  ['points', '<p>做法</p><ul><li>切菜</li><li>炒菜</li></ul>', '做法\n切菜\n炒菜'],
+  ['a menu', '<p>菜单</p><ol><li style="display: flex;">首页</li></ol>', '菜单\n首页'],
+  ['counted lines of code', `<p>代码</p><pre>${STEPS}</pre>`, '代码\n切菜\n炒菜'],
+])('%s are pasted with the numbers that stood there', (_what, html, text, words = text) => {
+  const getData = (type: string) => (type === 'text/html' ? html : text)
+  expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(words)
+})
+
 it('keeps the rows of a table in an article from LibreOffice, which writes each paragraph into a line of its own', () => {
   const html =
     '<p>〔2026〕12号\t签发人：王明</p><p>见表：</p><table>\n<tr><td><p>中　文</p></td><td><p>线速度\n\t\t(m/min)</p></td></tr><tr><td><p>甲厂<br/>\n一部</p>\n<p>苏州</p></td><td><p><br></p></td></tr></table><table><tr><td><p>一、属实</p><p>二、同意</p></td></tr></table><p>完</p>'

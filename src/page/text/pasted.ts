@@ -2,6 +2,7 @@
 import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
+import { findListNumbers } from './pastedLists.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -54,9 +55,13 @@ const AROUND = [
   [2, 0],
 ] as const
 
+/** Signs of a text by their places in it. */
+type Signs = Map<number, string>
+
 /** Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. */
-function keepExponents(text: string, html: string): string {
-  if (!/<sup|align: ?super/i.test(html)) return text
+function findExponents(text: string, html: string): Signs {
+  const signs: Signs = new Map()
+  if (!/<sup|align: ?super/i.test(html)) return signs
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const style of body.querySelectorAll('style, script')) style.remove()
   const texts = listPlacedTexts(body)
@@ -74,7 +79,6 @@ function keepExponents(text: string, html: string): string {
   // Blanks and the ends of lines differ between the two.
   const places = [...text.matchAll(/\S/g)].map(({ index }) => index)
   const plain = text.replace(/\s/g, '')
-  const signs = text.split('')
   let from = 0
   for (const { start, words, plainly } of placed) {
     const found = AROUND.map(([most, behind]) => {
@@ -84,9 +88,17 @@ function keepExponents(text: string, html: string): string {
     }).find((place) => place >= 0)
     if (found === undefined) continue
     from = found
-    for (let at = 0; at < words.length; at++) signs[places[from + at]!] = plainly[at] ?? ''
+    for (let at = 0; at < words.length; at++) signs.set(places[from + at]!, plainly[at] ?? '')
   }
-  return signs.join('')
+  return signs
+}
+
+/** What only the looks of the copied words tell. */
+function keepLooks(text: string, html: string): string {
+  const signs = findExponents(text, html)
+  for (const [place, number] of findListNumbers(text, html))
+    signs.set(place, number + (signs.get(place) ?? text[place]!))
+  return signs.size > 0 ? Array.from(text.split(''), (sign, place) => signs.get(place) ?? sign).join('') : text
 }
 
 /** Cells of a sheet hold no paragraphs. */
@@ -127,7 +139,7 @@ export function readPastedWords(clipboard: DataTransfer): string {
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
   const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepExponents(keepRows(text, html), html)
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepLooks(keepRows(text, html), html)
 }
 
 /** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */
