@@ -311,7 +311,7 @@ describe('what can be done with it', () => {
   it('opens what a text names where it belongs', async () => {
     const bubble = draw(
       row(
-        '[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) 发到hr@example.com就行 `~/d.zip` `~/e.html`',
+        '[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) 发到hr@example.com就行 [错题本](错题本.md) `~/d.zip` `~/e.html`',
       ),
       { casePublishable: true },
     )
@@ -320,7 +320,7 @@ describe('what can be done with it', () => {
       await settle()
     }
     expect(bubble.find('.chat-inline-file-action').exists()).toBe(false)
-    for (const link of [0, 1, 2, 3]) await click('.prose a', link)
+    for (const link of [0, 1, 2, 3, 4]) await click('.prose a', link)
     for (const button of [0, 1, 2]) await click('.chat-inline-file-action', button)
     expect(bubble.emitted('preview-document')).toEqual([
       [{ source: 'local', path: '/tmp/A.MD', workspacePath: '/home/me/a', name: 'A.MD', mode: 'markdown' }],
@@ -330,7 +330,11 @@ describe('what can be done with it', () => {
     expect(host.openExternal.mock.calls).toEqual([['https://example.com/b']])
     expect(host.writeClipboardText).toHaveBeenCalledWith('hr@example.com')
     expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: '~/d.zip', workspace: '/home/me/a' })
-    expect(vi.mocked(toast.error).mock.calls).toEqual([['打开链接失败'], ['文件或目录不存在']])
+    expect(vi.mocked(toast.error).mock.calls).toEqual([
+      ['打开链接失败'],
+      ['链接不完整，请让智能体给出完整的路径或网址'],
+      ['文件或目录不存在'],
+    ])
   })
 
   it('asks whether a path in code names a file once the reply is there, and again when it is seen anew', async () => {

@@ -13,7 +13,11 @@ import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
 import { buildFormattedCopy, buildTypedCopy } from './formattedCopy.ts'
-import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
+import {
+  isSupportedLocalPathReference,
+  normalizeLocalFileLinkHref,
+  resolveMarkdownAnchorLocalPath,
+} from './localFileReferences.ts'
 import type { RemoteImage } from './messageImages.ts'
 import { findWorkspace, useColleagues } from './namedFiles.ts'
 
@@ -132,7 +136,7 @@ export function useBubbleActions({
       if (link && followLink(link)) return
       if (action) runFileAction(action)
       // The window lets nothing else out, and a link that does nothing looks broken.
-      else toast.error('打开链接失败')
+      else toast.error(describeDeadLink(link?.getAttribute('href') ?? ''))
     },
     async openDocumentAttachment(attachment: ChatAttachment): Promise<void> {
       const url = normalizePublicHttpsUrl(attachment.url)
@@ -142,6 +146,10 @@ export function useBubbleActions({
     },
   }
 }
+
+/** "错题本.md" and "www.hotel.com" don't say where they are, but whoever wrote them knows it. */
+const describeDeadLink = (href: string) =>
+  normalizeLocalFileLinkHref(href) ? '链接不完整，请让智能体给出完整的路径或网址' : '打开链接失败'
 
 function take(event: MouseEvent): void {
   event.preventDefault()

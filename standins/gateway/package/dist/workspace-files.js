@@ -4,7 +4,7 @@ import { expandHome, isInside } from './paths-state.js'
 import { text } from './values.js'
 
 const STARTER_FILES = {
-  'AGENTS.md': '# AGENTS.md\n\nThis folder is your workspace. Keep what you make here.\n',
+  'AGENTS.md': '# AGENTS.md\n\nThis folder is your workspace.\n',
   'SOUL.md': '# SOUL.md\n\n## Vibe\n\nHelpful, direct, calm.\n',
   'TOOLS.md': '# TOOLS.md\n\nNotes about the tools and devices of this machine.\n',
   'IDENTITY.md': '# IDENTITY.md\n\n- **Name:**\n- **Creature:**\n- **Vibe:**\n- **Emoji:**\n',
