@@ -205,6 +205,16 @@ it('shows Word and Excel documents without anything that could run', async () =>
   write('order.xlsx', XLSX.write(XLSX.utils.book_new(order, '订单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer)
   expect((await preview('order.xlsx')).content).toContain('<td data-t="n">¥50.00</td>')
 
+  // A mark with conditions, what ";;;" hides, and a telephone number in a column of dates.
+  const marks = XLSX.utils.aoa_to_sheet([[95, '答案', 13_800_138_000]])
+  Object.assign(marks.A1, { z: '[>=90]"优";[>=60]"及格";"不及格"' })
+  Object.assign(marks.B1, { z: ';;;' })
+  Object.assign(marks.C1, { z: 'yyyy/m/d' })
+  write('marks.xlsx', XLSX.write(XLSX.utils.book_new(marks, '成绩'), { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  expect((await preview('marks.xlsx')).content!.replace(/ (?:data-t|sdnum)="[^"]*"/g, '')).toContain(
+    '<tr><td>优</td><td></td><td>########</td></tr>',
+  )
+
   const long = XLSX.utils.book_new(
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),
     '账',

@@ -817,6 +817,30 @@ describe('workbooks', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '周报'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('周报.xlsx', file)).data!.sections[0]!.text).toBe(text)
   })
+  it.each(['xlsx', 'biff8'] as const)(
+    'of type %s tell names, whatever language their format is in, and what was typed as a date but is none',
+    async (bookType) => {
+      const cells: XLSX.CellObject[] = [
+        { t: 's', v: '王桂芳', z: '[$-409]@' },
+        { t: 's', v: '30', z: '[$-804]@"元"' },
+        { t: 's', v: '三班', z: '0;-0;0;"共10人："_ @_ ' },
+        { t: 's', v: '答案', z: ';;;' },
+        { t: 'b', v: true, z: '[$-409]@' },
+        { t: 'n', v: 5, z: '"第10组"@' },
+        { t: 'n', v: 20270103, z: 'yyyy/m/d' },
+        { t: 'n', v: -0.5 / 24, z: '[h]:mm' },
+        { t: 'n', v: 2958465.9999, z: 'yyyy/m/d h:mm' },
+      ]
+      const sheet = Object.fromEntries(cells.map((cell, at) => [`${'ABCDEFGHI'[at]}1`, cell]))
+      const file = XLSX.write(XLSX.utils.book_new({ ...sheet, '!ref': 'A1:I1' }, '名单'), {
+        type: 'buffer',
+        bookType,
+      }) as Buffer
+      expect((await parse('名单.xls', file)).data!.sections[0]!.text).toBe(
+        '王桂芳\t30元\t共10人：三班\t\tTRUE\t5\t20270103\t-0:30\t9999/12/31',
+      )
+    },
+  )
   it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
       ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '30人', '胡欣玥'],

@@ -85,6 +85,7 @@ function formatNumber(pattern: string, value: number, format: typeof SSF.format)
   const sections = pattern.split(SECTIONS).filter((section, at) => at === 0 || !section.includes('@'))
   const listed = sections.map((section, at) => `${CONDITION.exec(section)?.[0] ?? ''}"${at}"`).join(';')
   const section = sections[Number(format(listed, value).replace('-', ''))]!
+  if (section.includes('@')) return writePlain(value, format)
   const [, figures = '', commas = ''] = WRITTEN_POINT.exec(section) ?? []
   const size = Math.abs(value)
   const text = format(
@@ -92,7 +93,7 @@ function formatNumber(pattern: string, value: number, format: typeof SSF.format)
       .replace(CONDITION, '')
       .replace(figures + commas, figures)
       .replace(WRITTEN_SLASH, `"${SLASH_ALIKE}"`)
-      .replace(/General|@/, () => `"${writePlain(size, format)}"`),
+      .replace('General', () => `"${writePlain(size, format)}"`),
     roundAsSheet(size / 1000 ** commas.length),
   ).replaceAll(SLASH_ALIKE, '/')
   // The second one writes the minus itself, or means to do without.
@@ -166,11 +167,40 @@ function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
   cell.w = w.replace(unclear, format(pattern, isFrom1904 ? v + DAYS_TO_1904 : v))
 }
 
-/** Excel has no days before 1900, but other programs write those of a grave. The reader shows none of them, and is a day late. */
-function writeOutOldDay(cell: CellObject): void {
-  if (cell.t !== 'd' || cell.w !== '' || !(cell.v instanceof Date) || cell.v.getUTCFullYear() > 1899) return
-  const day = new Date(cell.v.getTime() - 24 * 60 * 60 * 1000)
-  cell.w = [day.getUTCFullYear(), day.getUTCMonth() + 1, day.getUTCDate()].join('/')
+const DAY = 24 * 60 * 60 * 1000
+/** Programs write its last minute for what is valid forever, and the reader knows no more of it than its begin. */
+const LAST_DAY = 2_958_465
+const WRITTEN_OUT = /"[^"]*"|\\.|\[\$[^\]]*\]/g
+const asksForTimeAlone = (pattern: string) => /^[^yd]*[hs][^yd]*$/i.test(pattern.replace(WRITTEN_OUT, ''))
+
+/**
+ * Excel has no days before 1900, but other programs write those of a grave, and less than no time where somebody left early. Of
+ * 20270103, typed as a date, it shows "########"; of longer numbers the reader keeps nothing.
+ */
+function showNoDay(days: number, pattern: string, format: typeof SSF.format): string {
+  if (Number.isNaN(days)) return '########'
+  if (days >= LAST_DAY + 1) return writePlain(days, format)
+  if (days < 0 && asksForTimeAlone(pattern)) {
+    const time: CellObject = { t: 'n', v: -days }
+    writeAs(time, writeOutPattern(pattern), format)
+    return `-${time.w}`
+  }
+  const day = new Date(Date.UTC(1899, 11, 30) + days * DAY)
+  return [day.getUTCFullYear(), day.getUTCMonth() + 1, day.getUTCDate()].join('/')
+}
+
+/** The library's types lack the second one. */
+export type Formats = typeof SSF & { is_date: (pattern: string) => boolean }
+
+/** The reader leaves such cells empty, and can't make a page of them. */
+function writeOutNoDay(cell: CellObject, { format, is_date: isDate }: Formats): void {
+  const { t, v, z = '' } = cell
+  if (!(v instanceof Date || (t === 'n' && typeof v === 'number'))) return
+  // With old days, the reader is a day late.
+  const days = v instanceof Date ? (v.getTime() - Date.UTC(1899, 11, v.getUTCFullYear() > 1899 ? 30 : 31)) / DAY : v
+  if ((days >= 0 && days <= LAST_DAY) || !(v instanceof Date || isDate(String(z)))) return
+  const text = showNoDay(days, String(z), format)
+  Object.assign(cell, { t: 's', v: text, w: text })
 }
 
 /** Of stock that is missing, "0;[Red]0" shows the minus by its colour alone. */
@@ -190,8 +220,28 @@ const LOWERED = /<(?:\w+:)?vertAlign val="subscript"|<sub>/
 const findPlace = (run: string): PlacedText['place'] =>
   RAISED.test(run) ? 'over' : LOWERED.test(run) ? 'under' : undefined
 const CROSSED_OUT = /<(?:\w+:)?strike\b(?! val="(?:0|false)")/
+const hasRuns = ({ r, h }: CellObject) => (typeof r === 'string' && RUN.test(r)) || !!h?.includes('<span ')
 /** Some programs write such texts into the sheet itself, and of those the reader has only its own markup. */
 const MARKED_RUN = /(<span .*?<\/span>)/s
+
+/** What a format writes beside a text. Colours and languages are none of it, nor are the gaps of "_" and "*". */
+const BESIDE_TEXT = /"([^"]*)"|[\\!](.)|\[\$([^-\]]*)[^\]]*\]|\[[^\]]*\]|[_*].|@|General|G\/通用格式/g
+
+/** Of a text in "[$-409]@" the reader makes "#NUM!". Its markup lacks the "元" of '@"元"', and shows what ";;;" hides. */
+function keepText(cell: CellObject): void {
+  const { t, v, z } = cell
+  if (!(t === 's' || t === 'b') || v === undefined || typeof z !== 'string') return
+  const text = t === 'b' ? String(v).toUpperCase() : String(v)
+  const sections = z.split(SECTIONS)
+  const last = sections.at(-1)!
+  const section = sections.length > 3 || last.includes('@') ? last : '@'
+  cell.w = hasRuns(cell)
+    ? text
+    : section.replace(BESIDE_TEXT, (part, quoted = '', sign = '', currency = '') =>
+        /^[@G]/.test(part) ? text : `${quoted}${sign}${currency}`,
+      )
+  if (cell.w !== text) delete cell.h
+}
 
 interface Run extends PlacedText {
   isStruck: boolean
@@ -222,11 +272,11 @@ const drawRun = ({ text, isStruck }: Run) => (isStruck ? `<s>${escapeHtml(text)}
  * "<LOD" in it for a tag.
  */
 function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
-  const { t, v, r, h, w = String(v) } = cell
-  const hasRuns = t === 's' && ((typeof r === 'string' && RUN.test(r)) || h?.includes('<span '))
-  if (t === 'z' || !(hasRuns || isStruck)) return
-  const found = hasRuns ? readRuns(cell, isStruck) : []
-  if (hasRuns && String(v).includes('<')) delete cell.h
+  const { t, v, w = String(v) } = cell
+  const isMixed = t === 's' && hasRuns(cell)
+  if (t === 'z' || !(isMixed || isStruck)) return
+  const found = isMixed ? readRuns(cell, isStruck) : []
+  if (isMixed && String(v).includes('<')) delete cell.h
   // A figure that was crossed out makes no tolerance with the new one.
   const texts = writeTolerances(found.map((run) => (run.isStruck ? { text: run.text } : run)))
   const runs = (found.length > 0 ? found : [{ text: w, isStruck }]).map((run: Run, at) => {
@@ -291,15 +341,17 @@ export const listNotes = (sheet: WorkSheet): ReadonlyMap<string, string> =>
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
 export function writeOutCells(
   sheet: WorkSheet,
-  { format }: typeof SSF,
+  formats: Formats,
   use: WordUse,
   struckCells: ReadonlySet<string>,
 ): void {
+  const { format } = formats
   for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
+    keepText(cell)
+    writeOutNoDay(cell, formats)
     keepPattern(cell, format)
     keepEra(cell, format)
     writeOutDay(cell, format)
-    writeOutOldDay(cell)
     keepMinus(cell, format)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
@@ -309,5 +361,7 @@ export function writeOutCells(
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
       cell.w = writePlain(v, format)
     writeOutRuns(cell, use, struckCells.has(address))
+    // The reader would write it into its markup as it stands, and '[>=90]"优"' ends a tag.
+    delete cell.z
   }
 }

@@ -1,5 +1,6 @@
 import type * as SheetReader from '@e965/xlsx'
 import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from '@e965/xlsx'
+import type { Formats } from './sheetCells.ts'
 import { Fault, parseFormula, UNKNOWN, Unknown, type Area, type Reference, type Value } from './sheetFormulas.ts'
 
 /** Programs write formulas without what they come to: Excel reckons them when it opens the sheet. */
@@ -120,7 +121,7 @@ const TYPES: Record<string, ExcelDataType> = { number: 'n', string: 's', boolean
 function showResult(cell: CellObject, result: number | string | boolean, { utils, SSF }: typeof SheetReader): void {
   Object.assign(cell, { t: TYPES[typeof result], v: result, w: undefined })
   utils.format_cell(cell)
-  const { is_date: isDate } = SSF as typeof SSF & { is_date: (format: string) => boolean }
+  const { is_date: isDate } = SSF as Formats
   if (typeof result !== 'number' || !cell.z || !isDate(String(cell.z))) return
   // As the reader has them. Excel counts a day in February 1900 that never was.
   Object.assign(cell, { t: 'd', v: new Date(Date.UTC(1899, 11, result > 60 ? 30 : 31) + Math.round(result * DAY)) })

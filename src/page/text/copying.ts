@@ -41,7 +41,8 @@ const COUNTS_HOURS = /工时|时长|用时|小时/
 function setFormat(cell: Element, { calc, excel }: { calc?: string; excel?: string }): void {
   if (excel)
     cell.setAttribute('style', [cell.getAttribute('style'), `mso-number-format:'${excel}'`].filter(Boolean).join(';'))
-  if (calc) cell.setAttribute('sdnum', `1033;1033;${calc}`)
+  // A text has no language: Calc would save "[$-409]@" with it, of which other programs make an error.
+  if (calc) cell.setAttribute('sdnum', `1033;${calc === '@' ? 0 : 1033};${calc}`)
 }
 
 /** Those that Calc brings along, each as it is written in one of its languages: € on Malta. */

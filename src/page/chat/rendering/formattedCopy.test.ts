@@ -58,7 +58,7 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
   expect(
     [...copied.content.querySelectorAll('table tr td')].map((cell) => [
       cell.textContent,
-      cell.getAttribute('style')!.includes('mso-number-format') && cell.getAttribute('sdnum') === '1033;1033;@',
+      cell.getAttribute('style')!.includes('mso-number-format') && cell.getAttribute('sdnum') === '1033;0;@',
     ]),
   ).toEqual([
     ['25312000000012345678', true],
@@ -80,7 +80,7 @@ it.each([
   ['8471.30', '8471.3', '1033;1033;0.00'],
   ['17.0', null, '1033'],
   ['8.5E-04', '0.00085', '1033;1033;0.00E+00'],
-  ['1E5', null, '1033;1033;@'],
+  ['1E5', null, '1033;0;@'],
   ['+1.50', null, '1033'],
   ['12,345', null, '1033'],
   ['1.234', null, '0'],
@@ -97,7 +97,7 @@ it.each([
   template.innerHTML = buildFormattedCopy(`|项目|支出|\n|---|---|\n|（1）|${figure}|`)
   const [item, cell] = template.content.querySelectorAll('td')
   expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
-  expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;1033;@'])
+  expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
   const excel = {
     '8471.30': String.raw`0\.00`,
     '17.0': String.raw`0\.0`,
@@ -111,8 +111,8 @@ it('adds up hours, and leaves a scale as it is', () => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy('|图|比例|工时|\n|---|---|---|\n|总店|1:50|240:00|\n|二店|1:50|8:30|')
   const cells = [...template.content.querySelectorAll('td')].map((cell) => cell.getAttribute('sdnum'))
-  expect(cells.slice(1, 3)).toEqual(['1033;1033;@', '1033;1033;[HH]:MM:SS'])
-  expect(cells.slice(4, 6)).toEqual(['1033;1033;@', '1033;1033;HH:MM'])
+  expect(cells.slice(1, 3)).toEqual(['1033;0;@', '1033;1033;[HH]:MM:SS'])
+  expect(cells.slice(4, 6)).toEqual(['1033;0;@', '1033;1033;HH:MM'])
 })
 
 it('takes a standard error for no loss', () => {

@@ -117,7 +117,7 @@ describe('cards', () => {
     const [material, loss] = draw(
       '<table><tr><td>100000000012345678</td><td>−1,195.50</td></tr></table>',
     ).querySelectorAll('td')
-    expect([material!.getAttribute('sdnum'), loss!.getAttribute('sdval')]).toEqual(['1033;1033;@', '-1195.5'])
+    expect([material!.getAttribute('sdnum'), loss!.getAttribute('sdval')]).toEqual(['1033;0;@', '-1195.5'])
     expect(loss!.textContent).toBe('−1,195.50')
   })
   it('leaves no link that leads to this machine', () => {
