@@ -20,7 +20,7 @@ import { removeTree } from '../core/removeTree.ts'
 import { laterSteps as hostSteps } from '../core/laterSteps.ts'
 import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
-import { inAgentFolderTurn, listPreservedRoots } from './agentFolders.ts'
+import { bringUserFiles, inAgentFolderTurn, listUserFiles, notePackageFiles } from './agentFolders.ts'
 import { releaseAgentContentFolder } from './contentWatchers.ts'
 import {
   isUsableAgentId,
@@ -183,17 +183,15 @@ async function setAside(steps: InstallSteps, folder: string, asidePath?: string)
   }
 }
 
-/** The new workspace takes the old one's place, and from it what is its user's. Each step is one rename, so that a kill loses nothing. */
+/** The new workspace takes the old one's place, and from it what is its user's. */
 async function exchangeWorkspace(steps: InstallSteps, fresh: string, workspace: string): Promise<void> {
-  for (const name of listPreservedRoots(workspace)) await removeTree(path.join(fresh, name))
   const backup = await setAside(
     steps,
     workspace,
     `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`,
   )
   await steps.putInPlace(fresh, workspace)
-  for (const name of backup === '' ? [] : listPreservedRoots(backup))
-    await steps.move(path.join(backup, name), path.join(workspace, name))
+  if (backup !== '') await bringUserFiles(backup, workspace, steps.move)
 }
 
 async function putInPlace(steps: InstallSteps, target: Target, fresh: string): Promise<void> {
@@ -287,6 +285,8 @@ export async function installAgentPackageArchive(
       ensureDirSync(path.dirname(workspace))
       const fresh = steps.prepareBeside(workspace)
       await unpackAgentWorkspace(packed, fresh)
+      if (isUpdate) for (const name of listUserFiles(workspace, fresh)) await removeTree(path.join(fresh, name))
+      await notePackageFiles(fresh)
       const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
 
       await putInPlace(steps, target, fresh)

@@ -232,11 +232,13 @@ describe('an installed market agent', () => {
   let workspace = ''
   beforeEach(async () => {
     workspace = inHome('workspaces', 'writer')
-    expect(await importZip(await pack('writer', { 'SOUL.md': 'first', 'old.md': 'x' }))).toMatchObject({
-      success: true,
-      workspace,
+    const first = { 'SOUL.md': 'first', 'old.md': 'x', '价格/2025.md': 'x', 'skills/old/SKILL.md': 'x' }
+    expect(await importZip(await pack('writer', first))).toMatchObject({ success: true, workspace })
+    writeFiles(workspace, {
+      'createContent/report.md': 'mine',
+      'memory/2026-01-01.md': 'note',
+      '婚礼/toast.md': 'mine',
     })
-    writeFiles(workspace, { 'createContent/report.md': 'mine', 'memory/2026-01-01.md': 'note' })
     writeFiles(inHome('agents', 'writer'), { 'sessions/chat.jsonl': 'chats' })
     updateRuntimeConfig((config) => {
       Object.assign(
@@ -280,6 +282,36 @@ describe('an installed market agent', () => {
     expect(fs.existsSync(path.join(workspace, 'old.md'))).toBe(false)
     expect(read(inHome('agents', 'writer'), 'sessions/chat.jsonl')).toBe('chats')
     expect(entryOf('writer')).toMatchObject({ name: '新名', identity: { name: '新名' }, model: 'chosen', workspace })
+    expectNoLeftovers()
+  })
+
+  it.each([
+    ['', () => {}],
+    [', also when an older client installed it', () => fs.rmSync(path.join(workspace, '.quelvar-package.json'))],
+  ])('keeps through all updates what it made anywhere in its workspace%s', async (_case, makeOlder) => {
+    makeOlder()
+    const mine = ['婚宴菜单.md', '婚礼/toast.md', '价格/我的.xlsx', 'createContent/report.md']
+    writeFiles(workspace, {
+      ...Object.fromEntries(mine.map((name) => [name, 'mine'])),
+      'MEMORY.md': 'x',
+      'skills/private/SKILL.md': 'x',
+    })
+    const versions: Files[] = [
+      { '价格/2026.md': 'new', 'skills/new/SKILL.md': 'new' },
+      { '价格/2027.md': 'new', '婚宴菜单.md': 'new', '婚礼/toast.md': 'new', '婚礼/sample.md': 'new' },
+      { '婚礼/sample.md': 'new' },
+    ]
+    for (const version of versions) {
+      const zip = await pack('writer', { 'SOUL.md': 'new', ...version })
+      await installAgentPackageArchive(zip, { ...update, packageUrl: 'x' })
+      const files = fs
+        .readdirSync(workspace, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && !entry.name.endsWith('.json'))
+        .map((entry) => path.relative(workspace, path.join(entry.parentPath, entry.name)))
+      const expected = [...new Set([...mine, 'memory/2026-01-01.md', 'SOUL.md', ...Object.keys(version)])]
+      expect(files.filter((name) => !/^(AGENTS|TOOLS|USER)\.md$/.test(name)).sort()).toEqual(expected.sort())
+      expect(mine.map((name) => read(workspace, name))).toEqual(mine.map(() => 'mine'))
+    }
     expectNoLeftovers()
   })
 
@@ -373,8 +405,9 @@ describe('an installed market agent', () => {
     expect([
       read(workspace, 'SOUL.md'),
       read(workspace, 'createContent/report.md'),
+      read(workspace, '婚礼/toast.md'),
       read(inHome('agents', 'writer'), 'sessions/chat.jsonl'),
-    ]).toEqual(['first', 'mine', 'chats'])
+    ]).toEqual(['first', 'mine', 'mine', 'chats'])
     expect(entryOf('writer')).toEqual(before)
     expect(client.readConfig().written).toBe('未找到当前智能体的本地状态')
     expectNoLeftovers()
@@ -400,14 +433,13 @@ describe('an installed market agent', () => {
         workspaceAvailable: true,
         marketState: { marketAgentId: '7' },
       })
-      expect([read(workspace, 'createContent/report.md'), read(workspace, 'memory/2026-01-01.md')]).toEqual([
-        'mine',
-        'note',
-      ])
+      expect(
+        ['createContent/report.md', 'memory/2026-01-01.md', '婚礼/toast.md'].map((name) => read(workspace, name)),
+      ).toEqual(['mine', 'note', 'mine'])
       expectNoLeftovers()
       seen.push(read(workspace, 'SOUL.md'))
     }
-    expect(seen).toEqual(['first', 'first', 'second', 'second', 'second'])
+    expect(seen).toEqual(['first', 'first', 'second', 'second', 'second', 'second'])
   }, 60_000)
 
   it('is gone for good when it is deleted during its update', async () => {
