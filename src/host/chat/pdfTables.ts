@@ -46,9 +46,15 @@ const findColumns = (columns: readonly Column[], word: Span & { size: number }) 
   columns.filter((column) => meet(column, word, word.size))
 const countColumns = (row: Row, columns: readonly Column[]) =>
   new Set(row.flatMap((word) => findColumns(columns, word))).size
-/** And no line of a cell or paragraph. */
+/** And no line of a cell or paragraph: "付款期限为 14 天，账号 6217 0012" lies below several columns, too. */
 const isWhole = (row: Row, columns: readonly Column[]) =>
-  countCells(row) > 1 || (holdsFigures(row) && countColumns(row, columns) > 1)
+  countCells(row) > 1 ||
+  (holdsFigures(row) &&
+    countColumns(row, columns) > 1 &&
+    countColumns(
+      row.filter(({ text }) => !FIGURE.test(text)),
+      columns,
+    ) < 2)
 
 /** Undefined where a line has several cells in them. */
 function joinColumns(columns: readonly Column[]): Column | undefined {
