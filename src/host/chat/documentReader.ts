@@ -22,6 +22,8 @@ import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
+import { listRulings } from './pdfRulings.ts'
+import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
@@ -146,7 +148,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   // The reader's painting half asks for these while it loads. Text needs none of it, nor the drawing library that would bring them.
   const painting = function paint() {}
   Object.assign(globalThis, { DOMMatrix: painting, ImageData: painting, Path2D: painting })
-  const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const { getDocument, OPS, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   // Without these tables, the text of many Chinese documents cannot be told.
   const characterMaps = `${path.join(path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps')}/`
   const document = await getDocument({
@@ -155,6 +157,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     cMapPacked: true,
     useSystemFonts: true,
     useWorkerFetch: false,
+    maxImageSize: 1, // Pictures are not read.
+    fontExtraProperties: true,
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: string[] = []
@@ -164,7 +168,14 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const { items, styles } = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
-    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn), styles, before))
+    const rulings = await page.getOperatorList().then(
+      (drawing) => listRulings(drawing, OPS),
+      () => [],
+    )
+    const nameFont = (font: string): string | undefined =>
+      page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
+    const written = writeOutExponents(writeOutSymbols(items, nameFont))
+    pages.push(normalizePdfTextItems(writeOutForm(written, filledIn), styles, before, rulings))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -8,6 +8,7 @@ import type { WrittenWord } from '../core/wordDocument.ts'
 import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { fillGaps, orderLine, type PdfTextItem } from './pdfGaps.ts'
+import type { Ruling } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
@@ -65,6 +66,7 @@ export function normalizePdfTextItems(
   items: readonly PdfTextItem[],
   styles: PdfStyles = {},
   before: CodeBefore & TableBefore = {},
+  rulings: readonly Ruling[] = [],
 ): string {
   const drawn: PdfTextItem[][] = [[]]
   for (const item of fillGaps(items)) {
@@ -76,6 +78,7 @@ export function normalizePdfTextItems(
   const tables = writeOutTables(
     lines.map((pieces, at) => (code.has(at) ? [] : pieces)),
     before,
+    rulings,
   )
   return tidyRows(
     lines

@@ -1,4 +1,5 @@
-import { heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import type { Ruling } from './pdfRulings.ts'
 
 /** Words with no wide gap between them. They may belong to several columns all the same: "苏州机械有限公司 88,000.00". */
 export interface Cell {
@@ -29,6 +30,8 @@ const LEAST_NAMES = 3
 
 const CHINESE = /^[\u2E80-\uFFFF]/
 export const FIGURE = /^[-+(]?[¥￥$€]?\d[\d.,:/%–‒-]*\)?$/
+/** Unlike amounts, the numbers of accounts and articles stand on the left. */
+const CODE = /^\d{8,}$/
 /** Two of them never stand in one cell, however near they are. */
 const AMOUNT = /^[-+(]?[¥￥$€]?[\d,]+\.\d\d\)?$/
 
@@ -73,23 +76,32 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
 export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
   const words = lines.map((line, at) => readRow(line, at))
   const first = new Set(words.flatMap((row) => row.filter(({ cell }, at) => cell !== row[at - 1]?.cell).map(placeOf)))
-  const pieces = lines.flat().flatMap((piece) => {
-    const start = startOf(piece)
-    return piece.str?.trim() ? [{ text: piece.str, start, end: start + widthOf(piece), size: heightOf(piece) }] : []
+  const pieces = lines.flatMap((line) => {
+    const row = line.filter(({ str }) => str?.trim())
+    return row.map((piece, at) => {
+      const [text, start, size] = [piece.str!, startOf(piece), heightOf(piece)]
+      const isOverLast = at > 0 && endOf(row[at - 1]!) - start > LEAST_OVERLAP * size
+      if (isOverLast || CODE.test(text)) first.add(placeOf({ start }))
+      return { text, start, end: endOf(piece), size }
+    })
   })
-  const names = Map.groupBy(pieces, placeOf)
+  const names = Map.groupBy(
+    pieces.filter(({ text }) => !FIGURE.test(text) || CODE.test(text)),
+    placeOf,
+  )
   const starts = [...names].flatMap(([place, { length }]) => {
     if (!first.has(place) || length < LEAST_NAMES) return []
     const across = pieces.filter(({ start, end, size }) => start < place - 1 && end > place + size)
     return length > across.length ? [place] : []
   })
   return lines.map((line, at) => {
-    const row = readRow(line, at, starts)
     let isInColumn = false
-    return row.map((word, index) => {
+    return readRow(line, at, starts).map((word, index, row) => {
       if (word.cell !== row[index - 1]?.cell) isInColumn = starts.includes(placeOf(word))
-      const next = Math.min(...starts.filter((place) => place > word.start + word.size / 2))
-      return { ...word, end: isInColumn ? Math.min(word.end, next) : word.end }
+      const beside = row[index + 1]
+      const next = isInColumn ? starts.filter((place) => place > word.start + word.size / 2) : []
+      if (beside && beside.cell !== word.cell) next.push(beside.start)
+      return { ...word, end: Math.min(word.end, ...next) }
     })
   })
 }
@@ -114,6 +126,8 @@ const MOST_PARTS = 200
 /** Letters of different fonts stand on slightly different lines. */
 const MOST_SHIFT = 0.3
 const WIDEST_SHORT = 4
+/** A title between the rows leaves all other cells empty. */
+const MOST_EMPTY = 4
 /**
  * A row is the cheaper, the fewer of its cells are empty (`empty`), have several lines (`line`), or go on in a line whose words
  * would have had room above (`room`). Far from the cheapest are rows that cost more than `most` by their lines.
@@ -141,22 +155,30 @@ function measureColumn(parts: readonly Part[], { start }: Span, columns: readonl
 }
 
 /** What it costs to take a line for the next one of the cell above. */
-function rateJoins(column: readonly Part[], widest: number): (readonly [Part, number])[] {
+function rateJoins(column: readonly Part[], widest: number, rulings: readonly Ruling[]): (readonly [Part, number])[] {
+  const own = rulings.filter((ruling) => column.some((part) => meet(ruling, part, 0)))
+  /** What is as long as the words only underlines them. */
+  const areParted = (above: Part, part: Part) =>
+    own.some(
+      ({ start, end, height }) =>
+        height < above.base && height > part.base && start < above.start - 0.5 && end > above.end + 0.5,
+    )
   return column.flatMap((part, at) => {
     const above = column[at - 1]
     if (!above) return []
     const drop = (above.base - part.base) / part.size
     const isFar = drop < 0.5 || drop > HIGHEST_LINE || above.columns.length > 1 || part.columns.length > 1
-    return [[part, isFar ? Infinity : COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
+    if (isFar || areParted(above, part)) return [[part, Infinity]]
+    return [[part, COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
   })
 }
 
 /** Parts the lines of a table so that the cells of each row stand at one height. */
-function findBands(lines: readonly Part[], columns: readonly Span[]): Part[][] {
+function findBands(lines: readonly Part[], columns: readonly Span[], rulings: readonly Ruling[]): Part[][] {
   const parts = lines.toSorted((one, other) => other.base - one.base)
   const joins = columns.map((column, at) => {
     const own = parts.filter((part) => part.columns.includes(at))
-    return new Map(own.length > 0 ? rateJoins(own, measureColumn(own, column, columns)) : [])
+    return new Map(own.length > 0 ? rateJoins(own, measureColumn(own, column, columns), rulings) : [])
   })
   const ways = ALIGNMENTS.map((align) => {
     const best: { cost: number; from: number }[] = [{ cost: 0, from: 0 }]
@@ -179,7 +201,7 @@ function findBands(lines: readonly Part[], columns: readonly Span[]): Part[][] {
           high = Math.max(high, height)
         }
         const shift = Math.max(0, (high - low) / part.size - MOST_SHIFT)
-        const cost = best[from]!.cost + joined + shift + COSTS.empty * (columns.length - cells.size)
+        const cost = best[from]!.cost + joined + shift + COSTS.empty * Math.min(MOST_EMPTY, columns.length - cells.size)
         if (cost < found.cost) found = { cost, from }
       }
       best.push(found)
@@ -193,7 +215,12 @@ function findBands(lines: readonly Part[], columns: readonly Span[]): Part[][] {
 }
 
 /** What stands side by side is a row, whenever it was drawn: some programs draw long cells after all others. */
-export function joinLines(rows: readonly Row[], places: readonly number[], columns: readonly Span[]) {
+export function joinLines(
+  rows: readonly Row[],
+  places: readonly number[],
+  columns: readonly Span[],
+  rulings: readonly Ruling[],
+) {
   const all: Span[] = [...columns]
   const parts = places.flatMap((place) =>
     [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words): Part => {
@@ -204,7 +231,7 @@ export function joinLines(rows: readonly Row[], places: readonly number[], colum
       return { ...span, place, words, base, size, columns: touched }
     }),
   )
-  return findBands(parts, all).map((band, line) => {
+  return findBands(parts, all, rulings).map((band, line) => {
     const cells = [...Map.groupBy(band, (part) => part.columns[0]).values()].map((own) => ({ ...coverAll(own), own }))
     return {
       places: [...new Set(band.map(({ place }) => place))],
@@ -213,6 +240,9 @@ export function joinLines(rows: readonly Row[], places: readonly number[], colum
     }
   })
 }
+
+/** Somebody counts: what stands before it has ended. */
+const POINT = /^\d{1,2}[.、](?!\d)/
 
 /** A cell of several lines becomes one word. */
 function joinWords(lines: readonly Part[], cell: Cell): Row {
@@ -223,7 +253,7 @@ function joinWords(lines: readonly Part[], cell: Cell): Row {
   for (const [at, part] of lines.entries()) {
     const next = part.words.map((word) => word.text).join(' ')
     const above = lines[at - 1]
-    const isCut = above && !hadRoom(above, part, widest)
+    const isCut = above && !hadRoom(above, part, widest) && !POINT.test(next)
     const isWord =
       isCut &&
       (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && /^\d+$/.test(text)))

@@ -13,6 +13,7 @@ import {
   type Span,
   type Word,
 } from './pdfRows.ts'
+import type { Ruling } from './pdfRulings.ts'
 
 interface Column extends Span {
   cells: ReadonlySet<Cell>
@@ -162,7 +163,11 @@ function findCells(columns: readonly Column[], row: Row): string[] | undefined {
 }
 
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
-export function writeOutTables(lines: readonly (readonly PdfTextItem[])[], before: TableBefore): Map<number, string> {
+export function writeOutTables(
+  lines: readonly (readonly PdfTextItem[])[],
+  before: TableBefore,
+  rulings: readonly Ruling[],
+): Map<number, string> {
   const drawn = readRows(lines)
   const texts = new Map<number, string>()
   const overleaf = before.columns
@@ -181,7 +186,7 @@ export function writeOutTables(lines: readonly (readonly PdfTextItem[])[], befor
         base > height.start - MARGIN * size &&
         base < height.end + MARGIN * size)
     const inside = drawn.flatMap((row, at) => (row.length > 0 && row.every(isInside) && !texts.has(at) ? [at] : []))
-    const groups = joinLines(drawn, inside, found).filter((group) => meet(group.height, height, 0))
+    const groups = joinLines(drawn, inside, found, rulings).filter((group) => meet(group.height, height, 0))
     const rows = groups.map(({ row }) => row)
     const written = groups.map(({ places: own, row }) =>
       own.length === 1 && row.length === drawn[own[0]!]!.length

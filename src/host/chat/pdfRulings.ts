@@ -1,0 +1,84 @@
+import type { Span } from './pdfRows.ts'
+
+/** A line that is drawn from the left to the right, such as the edge of a cell. */
+export interface Ruling extends Span {
+  height: number
+}
+
+/** What is drawn on a page, as the PDF reader tells it: the kinds of steps, and what each works with. */
+interface Drawing {
+  fnArray: readonly number[]
+  argsArray: readonly unknown[]
+}
+/** How the reader numbers the steps that matter here. */
+type Kinds = Readonly<
+  Record<
+    | 'save'
+    | 'restore'
+    | 'transform'
+    | 'constructPath'
+    | 'paintFormXObjectBegin'
+    | 'paintFormXObjectEnd'
+    | 'endPath'
+    | 'clip'
+    | 'eoClip',
+    number
+  >
+>
+type Matrix = readonly [number, number, number, number, number, number]
+type Point = readonly [x: number, y: number]
+
+const THICKEST = 2
+const SHORTEST = 8
+const MOST_RULINGS = 20_000
+/** How many numbers follow each kind of step of a path: a point to begin at, a line, two kinds of curves, the way back. */
+const LENGTHS = [2, 2, 6, 4, 0]
+
+const multiply = ([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix => [
+  a * g + c * h,
+  b * g + d * h,
+  a * i + c * j,
+  b * i + d * j,
+  a * k + c * l + e,
+  b * k + d * l + f,
+]
+
+/** The corners of each figure of a path. */
+function readFigures(path: ArrayLike<number>): Point[][] {
+  const figures: Point[][] = []
+  for (let at = 0; at < path.length;) {
+    const kind = path[at]!
+    const length = LENGTHS[kind]
+    if (length === undefined) break
+    if (kind === 0) figures.push([])
+    if (length > 0) figures.at(-1)?.push([path[at + length - 1]!, path[at + length]!])
+    at += length + 1
+  }
+  return figures
+}
+
+/** The edges of cells are drawn as lines, as thin areas, or as frames. Whichever it is, its sides from left to right count. */
+export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruling[] {
+  const rulings: Ruling[] = []
+  const kept: Matrix[] = []
+  let matrix: Matrix = [1, 0, 0, 1, 0, 0]
+  for (const [at, kind] of fnArray.entries()) {
+    const values = argsArray[at] as unknown[]
+    if (kind === kinds.save || kind === kinds.paintFormXObjectBegin) kept.push(matrix)
+    if (kind === kinds.restore || kind === kinds.paintFormXObjectEnd) matrix = kept.pop() ?? matrix
+    if (kind === kinds.transform) matrix = multiply(matrix, values as unknown as Matrix)
+    if (kind === kinds.paintFormXObjectBegin && values[0]) matrix = multiply(matrix, values[0] as Matrix)
+    if (kind !== kinds.constructPath || values[0] === kinds.endPath) continue
+    const [a, b, c, d, e, f] = matrix
+    for (const figure of readFigures((values[1] as (ArrayLike<number> | null)[])[0] ?? [])) {
+      const corners = figure.map(([x, y]): Point => [a * x + c * y + e, b * x + d * y + f])
+      for (const [index, [x, height]] of corners.entries()) {
+        const [nextX, nextHeight] = corners[(index + 1) % corners.length]!
+        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > SHORTEST
+        if (isRuling) rulings.push({ start: Math.min(x, nextX), end: Math.max(x, nextX), height })
+      }
+    }
+    if (rulings.length > MOST_RULINGS) return []
+  }
+  return rulings
+}
