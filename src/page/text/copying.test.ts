@@ -112,6 +112,29 @@ it('selected cells stay in their columns beside one that reaches down from above
   ])
 })
 
+const TEACHERS = `<table><tr><td colspan="5">答辩安排</td></tr>
+  <tr><td>序号</td><td>姓名</td><td>指导教师</td><td>经费</td><td>评阅教师</td></tr>
+  <tr><td>1</td><td>赵子涵</td><td rowspan="3">王丽</td><td rowspan="3">500元</td><td>李静</td></tr>
+  <tr><td>2</td><td>钱一诺</td><td>张玮</td></tr><tr><td>3</td><td>孙雨欣</td><td>刘洋</td></tr></table>`
+
+it.each([
+  [
+    'the whole table',
+    ['答辩安排', '刘洋'],
+    '答辩安排|序号\t姓名\t指导教师\t经费\t评阅教师|1\t赵子涵\t王丽\t500元\t李静|2\t钱一诺\t王丽\t\t张玮|3\t孙雨欣\t王丽\t\t刘洋',
+  ],
+  ['rows below the first', ['钱一诺', '刘洋'], '\t钱一诺\t王丽\t\t张玮|3\t孙雨欣\t王丽\t\t刘洋'],
+  ['a part of one row', ['钱一诺', '张玮'], '钱一诺\t王丽\t\t张玮'],
+  ['the beginning of a row', ['赵子涵', '2'], '\t赵子涵\t王丽\t500元\t李静|2'],
+])('beside merged cells, %s keeps each name below its heading as plain text', (_what, ends, lines) => {
+  const page = document.createElement('div')
+  page.innerHTML = TEACHERS
+  document.body.append(page)
+  const [first, last] = ends.map((name) => [...page.querySelectorAll('td')].find((cell) => cell.textContent === name)!)
+  getSelection()!.setBaseAndExtent(first!.firstChild!, 0, last!.firstChild!, last!.textContent.length)
+  expect(catchCopy(page, copyCells).get('text/plain')!.replace(/\n+/g, '|')).toBe(lines)
+})
+
 it('columns below a title are laid out like those of the next table', () => {
   const page = document.createElement('div')
   page.innerHTML =

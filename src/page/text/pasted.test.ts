@@ -77,13 +77,13 @@ it.each([
 
 it('keeps the rows of a table in an article from LibreOffice, which writes each paragraph into a line of its own', () => {
   const html =
-    '<p>〔2026〕12号\t签发人：王明</p><p>见表：</p><table>\n<tr><td><p>中　文</p></td><td><p>线速度\n\t\t(m/min)</p></td></tr><tr><td><p>甲厂<br/>\n一部</p>\n<p>苏州</p></td><td><p><br></p></td></tr></table><table><tr><td><p>一、属实</p><p>二、同意</p></td></tr></table><p>完</p>'
+    '<p>〔2026〕12号\t签发人：王明</p><p>见表：</p><table>\n<tr><td><p>中　文</p></td><td><p>线速度\n\t\t(m/min)</p></td></tr><tr><td><p>甲厂<br/>\n一部</p>\n<p>苏州</p></td><td><p><br></p></td></tr></table><table><tr><td><p>一、属实</p><p>二、同意</p></td></tr></table><table><tr><td><p>赵子涵</p></td><td rowspan="2"><p>王丽</p></td><td><p>李静</p></td></tr><tr><td><p>钱一诺</p></td><td><p>张玮</p></td></tr></table><p>完</p>'
   const getData = (type: string) =>
     type === 'text/html'
       ? html
-      : '〔2026〕12号\t签发人：王明\r\n见表：\r\n中　文\r\n线速度 (m/min)\r\n甲厂\r\n一部\r\n苏州\r\n\r\n一、属实\r\n二、同意\r\n完'
+      : '〔2026〕12号\t签发人：王明\r\n见表：\r\n中　文\r\n线速度 (m/min)\r\n甲厂\r\n一部\r\n苏州\r\n\r\n一、属实\r\n二、同意\r\n赵子涵\r\n王丽\r\n李静\r\n钱一诺\r\n\r\n张玮\r\n完'
   expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(
-    '〔2026〕12号\t签发人：王明\n见表：\n中　文\t线速度 (m/min)\n甲厂 一部 苏州\t\n一、属实\n二、同意\n完',
+    '〔2026〕12号\t签发人：王明\n见表：\n中　文\t线速度 (m/min)\n甲厂 一部 苏州\t\n一、属实\n二、同意\n赵子涵\t王丽\t李静\n钱一诺\t王丽\t张玮\n完',
   )
 })
 

@@ -4,6 +4,7 @@ import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { findListNumbers } from './pastedLists.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
+import { layOutCells, writeTable } from './tableRows.ts'
 
 /** Browsers call every picture so that is no file. */
 export const NAMELESS = 'image.png'
@@ -117,13 +118,14 @@ function keepRows(text: string, html: string): string {
     return paragraphs.length > 0 ? paragraphs.flatMap(readLines) : readLines(cell)
   }
   return [...body.querySelectorAll('table')].reduce(
-    (words, { rows }) => {
-      const cells = [...rows].map((row) => [...row.cells].map(readCell))
-      const lines = cells.flat(2).join('\n')
+    (words, table) => {
+      // What a merged cell covers in the rows below it is an empty line of the text.
+      const readLinesAt = (row: HTMLTableCellElement[], at: number) =>
+        [...new Set(row)].flatMap((cell) => (cell.parentElement === table.rows[at] ? readCell(cell) : ['']))
+      const lines = layOutCells(table).flatMap(readLinesAt).join('\n')
       if (!lines.trim()) return words
       // A frame around several paragraphs has nothing beside them.
-      const writeRow = (row: string[][]) => row.map((cell) => cell.join(row.length > 1 ? ' ' : '\n')).join('\t')
-      return words.replace(lines, () => cells.map(writeRow).join('\n'))
+      return words.replace(lines, () => writeTable(table, (cell, isAlone) => readCell(cell).join(isAlone ? '\n' : ' ')))
     },
     text.replaceAll('\r\n', '\n'),
   )

@@ -1,0 +1,40 @@
+/** Tables as text: a line for each row, with a tab between its columns. */
+import { belongsToEachRow } from '#shared/mergedCells.ts'
+
+/** What stands in each column of each row. A merged cell stands in all that it covers. */
+export function layOutCells({ rows }: HTMLTableElement): HTMLTableCellElement[][] {
+  const columns = Array.from(rows, (): HTMLTableCellElement[] => [])
+  for (const [at, { cells }] of [...rows].entries()) {
+    let column = 0
+    for (const cell of cells) {
+      while (columns[at]![column]) column++
+      for (const covered of columns.slice(at, at + (cell.rowSpan || rows.length)))
+        for (let place = column; place < column + cell.colSpan; place++) covered[place] = cell
+    }
+  }
+  return columns
+}
+
+/** Merged cells are told as the agent reads them in a document: "王丽" beside three students in each row, a title once. */
+export function writeTable(
+  table: HTMLTableElement,
+  readCell: (cell: HTMLTableCellElement, isAlone: boolean) => string,
+): string {
+  const columns = layOutCells(table)
+  return Array.from(table.rows, ({ cells: own }, at) => {
+    if (own.length === 0) return ''
+    const hasWords = [...own].some(({ textContent }) => textContent.trim())
+    // Behind the last cell that is selected there may be a gap, and names from above behind that.
+    const gap = columns[at]!.findIndex((cell) => !cell)
+    const row = columns[at]!.slice(0, gap < 0 ? undefined : gap)
+    const isAlone = new Set(row).size === 1
+    return row
+      .slice(0, row.indexOf(row.at(-1)!) + 1)
+      .map((cell, column) => {
+        if (row[column - 1] === cell) return ''
+        const text = readCell(cell, isAlone)
+        return columns[at - 1]?.[column] !== cell || (hasWords && belongsToEachRow(text)) ? text : ''
+      })
+      .join('\t')
+  }).join('\n')
+}
