@@ -242,6 +242,10 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
   write('exam.docx', await buildDocx(dotted))
   expect((await preview('exam.docx')).content).toBe('<p><span class="dotted">谪</span>守（ ）</p>')
 
+  const small = '<w:rPr><w:position w:val="7"/><w:sz w:val="14"/></w:rPr>'
+  write('area.docx', await buildDocx(`<w:p><w:r><w:t>120m</w:t></w:r><w:r>${small}<w:t>2</w:t></w:r></w:p>`))
+  expect((await preview('area.docx')).content).toBe('<p>120m<sup>2</sup></p>')
+
   const note = (id: number, text: string) =>
     `<w:footnote w:id="${id}"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:footnote>`
   const cited = '<w:p><w:r><w:footnoteReference w:id="1"/><w:footnoteReference w:id="2"/></w:r></w:p>'
