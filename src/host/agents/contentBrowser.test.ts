@@ -264,6 +264,20 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
   )
 })
 
+it('shows the empty lines of a Word document, and its title and signature on their side', async () => {
+  const line = (text = '', side = 'both') =>
+    `<w:p><w:pPr><w:jc w:val="${side}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const row = `<w:tr><w:tc>${line('330127193610202124', 'center')}</w:tc><w:tc>${line()}</w:tc></w:tr>`
+  const letter = [line('通知', 'center'), '<w:p/>', line('明日停水。'), line(), line(), line('物业', 'right')]
+  write('notice.docx', await buildDocx(`${letter.join('')}<w:tbl>${row}</w:tbl>${line()}${line()}`))
+  expect((await preview('notice.docx')).content).toBe(
+    '<p style="text-align:center">通知</p><p><br /></p><p>明日停水。</p><p><br /></p><p><br /></p><p style="text-align:end">物业</p>' +
+      '<table><tr><td sdnum="1033;0;@"><p style="text-align:center">330127193610202124</p></td><td></td></tr></table>',
+  )
+  write('blank.docx', await buildDocx(line() + line('', 'center') + line()))
+  expect((await preview('blank.docx')).content).toBe('<p>文档暂无可预览内容</p>')
+})
+
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {
   const level = (at: number, format: string, text: string) =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`

@@ -7,6 +7,7 @@ import { cutText } from '#shared/values.ts'
 import { belongsToEachRow } from './mergedCells.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
+import { writeLines } from './wordLines.ts'
 import { findMargins, findRelations, readMargins } from './wordMargins.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writePlaces } from './wordPlaces.ts'
@@ -554,6 +555,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const writeOut = (name: string, isInRow = false) => {
     const tree = parseWords(name)
     rewrite(tree, isInRow)
+    if (use === 'preview' && !isInRow) writeLines(tree, readStyled)
     parts.set(name, Buffer.from(writeXml(tree)))
     return tree
   }
