@@ -242,6 +242,10 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
   write('exam.docx', await buildDocx(dotted))
   expect((await preview('exam.docx')).content).toBe('<p><span class="dotted">谪</span>守（ ）</p>')
 
+  const small = '<w:rPr><w:position w:val="7"/><w:sz w:val="14"/></w:rPr>'
+  write('area.docx', await buildDocx(`<w:p><w:r><w:t>120m</w:t></w:r><w:r>${small}<w:t>2</w:t></w:r></w:p>`))
+  expect((await preview('area.docx')).content).toBe('<p>120m<sup>2</sup></p>')
+
   const note = (id: number, text: string) =>
     `<w:footnote w:id="${id}"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:footnote>`
   const cited = '<w:p><w:r><w:footnoteReference w:id="1"/><w:footnoteReference w:id="2"/></w:r></w:p>'
@@ -258,6 +262,20 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
   expect((await preview('weight.xlsx')).content).toMatch(
     /><s>&lt;LOD<\/s><\/td><td data-t="n" title="&quot;\$&amp;&quot;"><s>8460<\/s>/,
   )
+})
+
+it('shows the empty lines of a Word document, and its title and signature on their side', async () => {
+  const line = (text = '', side = 'both') =>
+    `<w:p><w:pPr><w:jc w:val="${side}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const row = `<w:tr><w:tc>${line('330127193610202124', 'center')}</w:tc><w:tc>${line()}</w:tc></w:tr>`
+  const letter = [line('通知', 'center'), '<w:p/>', line('明日停水。'), line(), line(), line('物业', 'right')]
+  write('notice.docx', await buildDocx(`${letter.join('')}<w:tbl>${row}</w:tbl>${line()}${line()}`))
+  expect((await preview('notice.docx')).content).toBe(
+    '<p style="text-align:center">通知</p><p><br /></p><p>明日停水。</p><p><br /></p><p><br /></p><p style="text-align:end">物业</p>' +
+      '<table><tr><td sdnum="1033;0;@"><p style="text-align:center">330127193610202124</p></td><td></td></tr></table>',
+  )
+  write('blank.docx', await buildDocx(line() + line('', 'center') + line()))
+  expect((await preview('blank.docx')).content).toBe('<p>文档暂无可预览内容</p>')
 })
 
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {

@@ -7,6 +7,7 @@ import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { DEEPER, DOTTED, writeOutWord } from '../core/wordDocument.ts'
+import { SIDE } from '../core/wordLines.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
 /** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
@@ -66,12 +67,22 @@ const ALLOWED: sanitizeHtml.IOptions = {
   },
 }
 const clean = (html: string) => sanitizeHtml(html, ALLOWED)
+/** Ids of a document must not meet the page's. */
+const ID_PREFIX = 'agent-content-'
 /** Tables of Word don't tell which figures count and which are names. */
-const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)>)*(?:0\d+|\d{16,})<)/g
+const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)[^<>]*>)*(?:0\d+|\d{16,})<)/g
 /** Only deeper points stand in it: in the document it has no sign. */
 const EMPTY_POINT = /<li(?=><ul>)/g
-/** Headings stay at the margin. */
-const DEEPER_NUMBER = new RegExp(`<(p|h\\d)>(${DEEPER}+)`, 'g')
+const PLACED = new RegExp(`<(p|h\\d|li)>(?:<a id="${ID_PREFIX}${SIDE}(\\w+)"></a>)?(${DEEPER}*)`, 'g')
+function place(_: string, tag: string, side: string | undefined, { length: level }: string): string {
+  const looks = [
+    ...(side ? [`text-align:${side}`] : []),
+    // Headings stay at the margin.
+    ...(tag === 'p' && level > 0 ? [`margin-left:${level * 28}px`] : []),
+  ]
+  return looks.length > 0 ? `<${tag} style="${looks.join(';')}">` : `<${tag}>`
+}
+const LAST_EMPTY_LINES = /(?:<p><br \/><\/p>)+$/
 
 const NOTES = /<ol>(<li id="agent-content-(?:foot|end)note-.*)<\/ol>$/s
 const NOTE = /<li id="([^"]*)">(?:<p>)?(.*?) *<a href="(#[^"]*)">↑<\/a>(?:<\/p>)?<\/li>/gs
@@ -89,23 +100,22 @@ function numberNotes(html: string): string {
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
   const { bytes: buffer, hasRevisions, header, footer } = await writeOutWord(file, 'preview')
-  // A document can bring rules for its own conversion; ids of its own must not meet the page's.
+  // A document can bring rules for its own conversion.
   const { value } = await mammoth.convertToHtml(
     { buffer },
     {
       includeEmbeddedStyleMap: false,
-      idPrefix: 'agent-content-',
+      idPrefix: ID_PREFIX,
       // Questions ask about the underlined sentence, and about the dotted character.
       styleMap: ['u => u', `r.${DOTTED} => span.dotted`],
     },
   )
   const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
   const body = numberNotes(clean(value).trim())
-    .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
+    .replace(LAST_EMPTY_LINES, '')
     .replace(EMPTY_POINT, '<li style="list-style:none"')
-    .replace(DEEPER_NUMBER, (_, tag: string, { length }: string) =>
-      tag === 'p' ? `<p style="margin-left:${length * 28}px">` : `<${tag}>`,
-    )
+    .replace(PLACED, place)
+    .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
   return [
     hasRevisions ? writeNote('文档中有修订，这里按全部接受后的样子显示。') : '',
     header && writeNote(`页眉：${header}`),

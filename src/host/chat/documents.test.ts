@@ -111,6 +111,37 @@ it('reads the exponents of a physics paper, and what its questions point at', as
   )
 })
 
+it('reads exponents that are only small and higher than their line, or raised by a style', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const put = (move: number, size: number) => `<w:position w:val="${move}"/><w:sz w:val="${size}"/>`
+  const [up, down] = [put(8, 19), put(-2, 19)]
+  const style = (id: string, looks: string, rest = '') =>
+    `<w:style w:type="${rest ? 'paragraph' : 'character'}" w:styleId="${id}"${rest}><w:rPr>${looks}</w:rPr></w:style>`
+  const styles =
+    style('Text', '<w:sz w:val="24"/>', ' w:default="1"') +
+    style('Up', up) +
+    style('Note', '<w:vertAlign w:val="superscript"/>')
+  const lines = [
+    [run('12.5×10') + run('3', up) + run('m') + run('3', '<w:rStyle w:val="Up"/>'), '12.5×10³m³'],
+    [run('H') + run('2', down) + run('O，Ø20') + run('+0.02', up) + run('0', down), 'H2O，Ø20(+0.02/0)'],
+    [run('据统计') + run('1', '<w:rStyle w:val="Note"/>'), '据统计¹'],
+    // A date beside a signature, a label alone, and the words of a PDF, which never stand quite on their line.
+    [run('签字') + run('2027', put(8, 24)), '签字2027'],
+    [run('1', up), '1'],
+    [run('共') + run('365', put(2, 19)), '共365'],
+  ] as const
+  const { text } = (
+    await parse(
+      '粘贴.docx',
+      await makeWord(
+        lines.map(([words]) => `<w:p>${words}</w:p>`),
+        { styles },
+      ),
+    )
+  ).data!
+  expect(text.split('\n\n')).toEqual(lines.map(([, told]) => told))
+})
+
 it('tells how far the sizes of a drawing may be off, and takes no formula for that', async () => {
   const run = (text: string, place = '') =>
     `<w:r><w:rPr>${place && `<w:vertAlign w:val="${place}script"/>`}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`

@@ -7,9 +7,12 @@ import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSign
 import { cutText } from '#shared/values.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
+import { writeLines } from './wordLines.ts'
 import { findMargins, findRelations, readMargins } from './wordMargins.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
+import { writePlaces } from './wordPlaces.ts'
 import { writeRevisions } from './wordRevisions.ts'
+import { createSettingReader } from './wordStyles.ts'
 import {
   escapeHtml,
   findElement,
@@ -17,6 +20,7 @@ import {
   isOn,
   isStruck,
   listElements,
+  listNearest,
   parseXml,
   readPlain,
   readSetting,
@@ -48,10 +52,6 @@ const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
 /** What no longer stands in a line, and what stands in it twice. */
 const ASIDE = new Set(['w:del', 'w:moveFrom', 'mc:AlternateContent'])
-
-/** Those of this name that lie in no other one. */
-const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
-  listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
 
 // ---- what no page shows
 
@@ -516,6 +516,12 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const numbering = parse(numberingName)
   const rules = findElement(numbering, 'w:numbering')
   const styles = findElement(parse(find(STYLES_PART)[0]), 'w:styles')
+  const readStyled = createSettingReader(styles)
+  const parseWords = (name: string) => {
+    const tree = parse(name)
+    writePlaces(tree, readStyled)
+    return tree
+  }
   const margins = findMargins(parts)
   const relations = findRelations(parts)
   /** Each once, as the notes. */
@@ -547,8 +553,9 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
     createHeadingSigns(styles),
   )
   const writeOut = (name: string, isInRow = false) => {
-    const tree = parse(name)
+    const tree = parseWords(name)
     rewrite(tree, isInRow)
+    if (use === 'preview' && !isInRow) writeLines(tree, readStyled)
     parts.set(name, Buffer.from(writeXml(tree)))
     return tree
   }
@@ -560,7 +567,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const read = (names: readonly string[]) =>
     readMargins(
       names.map((name) => {
-        const tree = parse(name)
+        const tree = parseWords(name)
         aside.rewrite(tree)
         return tree
       }),

@@ -25,6 +25,10 @@ export const listElements = (parent: XmlTree | XmlElement | undefined, name?: st
     (node): node is XmlElement => isElement(node) && (name === undefined || node.name === name),
   )
 
+/** Those of this name that lie in no other one. */
+export const listNearest = (parent: XmlTree | XmlElement, name: string): XmlElement[] =>
+  listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
+
 /** What a text says, with its entities read. */
 export const readPlain = (text: string): string =>
   text.includes('&') ? DomUtils.textContent(parseDocument(`<t>${text}</t>`, { xmlMode: true })) : text

@@ -3,9 +3,9 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 /**
  * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
  * In a wide sheet, such as a month's shifts, columns are narrow, and the first one stays in sight, as it names the rows.
- * A Word table keeps to the page: what stands side by side in it is read side by side. Browsers shrink what they print to two
- * thirds at most, and leave out the columns behind that: a sheet keeps to it, with its numbers whole. Of the dots below the
- * characters that an exam asks about, only the larger kind can be seen.
+ * A Word table keeps to the page: what stands side by side in it is read side by side, and the empty rows of a form are as
+ * high as others. Browsers shrink what they print to two thirds at most, and leave out the columns behind that: a sheet keeps
+ * to it, with its numbers whole. Of the dots below the characters that an exam asks about, only the larger kind can be seen.
  */
 const STYLE = `
 :root { color-scheme: light; font: 14px/1.7 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #2a3f53; }
@@ -21,6 +21,7 @@ body > :first-child, .sheet > h2 { margin-top: 0; }
 table { min-width: 100%; width: max-content; border-collapse: collapse; font-size: 13px; }
 body > table, td table { width: 100%; }
 td td { min-width: 0; }
+body > table td { height: 1.7em; }
 th, td { min-width: 88px; max-width: 480px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
 td[data-t="n"] { text-align: right; white-space: pre; }
 tr { background: #fff; }
