@@ -17,6 +17,7 @@ declare const launcher: Record<string, (...args: any[]) => any>
 
 const TYPED = '[[todo]] 2*3*4=24\n[重要]: cat __init__.py'
 const MAKEFILE = 'all: build\n\n\nbuild:\n\tcc -o a a.c  \n'
+const SONG = 'F                   Dm\n让我们荡起《双桨》，小船儿推开波浪\n'
 const APPLICANTS =
   '| 应聘编号 | 姓名 | 手机 | 身份证号 | 工资卡号 | 岗位 | 期望月薪 |\n|---|---|---|---|---|---|---:|\n| HR-2026-018 | 高秀英 | 13730987809 | 330106199006181627 | 6228480321679012344 | 人事行政 | 12,250 |'
 const list = (page: Page) => page.getByRole('list', { name: '对话' })
@@ -51,7 +52,7 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   await ask(page, TYPED, [
     { text: '', toolCalls: calls },
     {
-      text: `报告已保存到：${folder}/周报--终稿.md\n\n[注意]: 数据截至三月\n\n${APPLICANTS}\n\n\`\`\`make\n${MAKEFILE}\`\`\``,
+      text: `报告已保存到：${folder}/周报--终稿.md\n\n[注意]: 数据截至三月\n\n${APPLICANTS}\n\n\`\`\`\n${SONG}\`\`\`\n\n\`\`\`make\n${MAKEFILE}\`\`\``,
     },
   ])
   const reply = list(page).getByRole('listitem').last()
@@ -68,6 +69,21 @@ it('words, notes, paths and calls stay as they were written, and files that are 
     ['svg', 'span'].map((part) => reply.getByRole('button', { name: '点击预览' }).locator(part).boundingBox()),
   )
   expect(sign!.y + sign!.height).toBeGreaterThan(word!.y + word!.height / 2)
+  // Chords stand over the words that they were written over, also behind signs that meet.
+  const [chord, syllable] = await reply
+    .locator('pre code')
+    .first()
+    .evaluate((code) =>
+      ['Dm', '小'].map((words) => {
+        const texts = document.createTreeWalker(code, NodeFilter.SHOW_TEXT)
+        while (!texts.nextNode()!.textContent!.includes(words));
+        const range = document.createRange()
+        range.setStart(texts.currentNode, texts.currentNode.textContent!.indexOf(words))
+        range.setEnd(texts.currentNode, range.startOffset + 1)
+        return range.getBoundingClientRect().left
+      }),
+    )
+  expect(Math.abs(chord! - syllable!)).toBeLessThan(1)
   await picture('words')
 
   // Whoever selects to the end and beyond copies no buttons.

@@ -1,6 +1,7 @@
 /** Code blocks as agents write them. */
 import type MarkdownIt from 'markdown-it'
 import { createCodeReader, mayHoldBlocks } from '#shared/chat/codeBlocks.ts'
+import { drawCode } from './code.ts'
 import { escapeHtml } from './markup.ts'
 
 /** "php:app/Model/Order.php", "ts title="src/a.ts"": the file that the code belongs into. */
@@ -9,7 +10,8 @@ const LONGEST_INFO = 300
 /** "~~~~~✂~~~~~" stands over the slip that parents give back, and "~~~~~~~~" between the parts of a post. */
 const TEAR_OFF = /^~{3,}[^~]+~|^~{5}/
 
-export function useFences({ block, renderer }: MarkdownIt): void {
+export function useFences({ block, options, renderer }: MarkdownIt): void {
+  options.highlight = drawCode
   // Tables and indented code come before them.
   const [, , readFence] = block.ruler.getRules('')
   block.ruler.at(
@@ -32,6 +34,7 @@ export function useFences({ block, renderer }: MarkdownIt): void {
     { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   const drawFence = renderer.rules.fence!
+  renderer.rules.code_block = drawFence
   renderer.rules.fence = (tokens, index, ...rest) => {
     const [file] = FILE.exec(tokens[index]!.info.slice(0, LONGEST_INFO)) ?? []
     return (file ? `<p><code>${escapeHtml(file)}</code></p>\n` : '') + drawFence(tokens, index, ...rest)

@@ -78,7 +78,11 @@ it.each([
     `${FENCE}\n尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n${FENCE}`,
     `<pre style="white-space:pre-wrap"><code>尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n</code></pre>`,
   ],
-  ['code below words', '安装：\n\n    npm i # 安装', '<p>安装：</p>\n<pre><code>npm i # 安装\n</code></pre>'],
+  [
+    'code below words',
+    '安装：\n\n    npm i # 安装',
+    '<p>安装：</p>\n<pre><code>npm i # <span class="q-wide">安装</span>\n</code></pre>',
+  ],
   [
     'dates of foreign guests',
     '2027. 1. 1. (금) 체크인\n\n- 1. 1. 2027 Anreise',

@@ -3,6 +3,7 @@ import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
 import { measureText } from '../look/textWidth.ts'
+import { drawCode } from './code.ts'
 import { cutAtLines } from './cutAtLines.ts'
 import { useDirections } from './directions.ts'
 import { escapeHtml } from './markup.ts'
@@ -225,7 +226,7 @@ function createParser(): MarkdownIt {
     },
     fence: (tokens, index) => {
       const { info, markup, content } = tokens[index]!
-      return `<pre><small>${escapeHtml(markup + info)}</small>\n<code>${escapeHtml(content)}</code><small>${markup}</small></pre>\n`
+      return `<pre><small>${escapeHtml(markup + info)}</small>\n<code>${drawCode(content)}</code><small>${markup}</small></pre>\n`
     },
     item_mark: (tokens, index) => {
       const { content } = tokens[index]!

@@ -1,6 +1,7 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
 import type Token from 'markdown-it/lib/token.mjs'
+import { hasColumns } from './code.ts'
 import { INDENT, indentLines } from './lines.ts'
 import { escapeHtml } from './markup.ts'
 
@@ -225,9 +226,12 @@ export function useWrittenSigns(parser: MarkdownIt): void {
     writeMeantMarks(tokens, env as Environment, build)
   })
   const drawFence = renderer.rules.fence!
-  renderer.rules.fence = (tokens, index, ...rest) => {
-    const block = drawFence(tokens, index, ...rest)
-    return isLetter(tokens[index]!) ? block.replace('<pre>', '<pre style="white-space:pre-wrap">') : block
+  renderer.rules.fence = (tokens, index, options, ...rest) => {
+    const token = tokens[index]!
+    if (!isLetter(token)) return drawFence(tokens, index, options, ...rest)
+    const highlight = hasColumns(token.content) ? options.highlight : null
+    const block = drawFence(tokens, index, { ...options, highlight }, ...rest)
+    return block.replace('<pre>', '<pre style="white-space:pre-wrap">')
   }
   renderer.rules.item_mark = (tokens, index) => drawItemMark(tokens[index]!.content)
   renderer.rules.list_item_open = (tokens, index, options, _env, self) => {
