@@ -1,5 +1,5 @@
 import { measure, widthOf, type PdfTextItem } from './pdfGaps.ts'
-import { meet, type Span } from './pdfRows.ts'
+import { meet, type Span } from './pdfSpans.ts'
 
 /** What people filled into a PDF lies over its pages, and is no part of their text. */
 

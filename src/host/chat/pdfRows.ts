@@ -1,15 +1,10 @@
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Ruling } from './pdfRulings.ts'
+import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 
 /** Words with no wide gap between them. They may belong to several columns all the same: "苏州机械有限公司 88,000.00". */
 export interface Cell {
   line: number
-}
-
-/** From the left to the right, or from the bottom up. */
-export interface Span {
-  start: number
-  end: number
 }
 
 export interface Word extends Span {
@@ -22,7 +17,6 @@ export type Row = readonly Word[]
 
 /** In heights of the letters, like all below. */
 const NARROWEST_GAP = 0.6
-export const LEAST_OVERLAP = 0.2
 const HIGHEST_LINE = 1.9
 /** The fewest that a table has. */
 export const LEAST_COLUMNS = 3
@@ -34,13 +28,6 @@ export const FIGURE = /^[-+(]?[¥￥$€]?\d[\d.,:/%–‒-]*\)?$/
 const CODE = /^\d{8,}$/
 /** Two of them never stand in one cell, however near they are. */
 const AMOUNT = /^[-+(]?[¥￥$€]?[\d,]+\.\d\d\)?$/
-
-export const coverAll = (spans: readonly Span[]): Span => ({
-  start: Math.min(...spans.map(({ start }) => start)),
-  end: Math.max(...spans.map(({ end }) => end)),
-})
-export const meet = (one: Span, other: Span, size: number) =>
-  Math.min(one.end, other.end) - Math.max(one.start, other.start) > LEAST_OVERLAP * size
 
 const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
 

@@ -1,4 +1,4 @@
-import type { Span } from './pdfRows.ts'
+import type { Span } from './pdfSpans.ts'
 
 /** A line that is drawn from the left to the right, such as the edge of a cell. */
 export interface Ruling extends Span {

@@ -1,19 +1,8 @@
 import { joinPieces } from './pdfCode.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
-import {
-  coverAll,
-  FIGURE,
-  joinLines,
-  LEAST_COLUMNS,
-  LEAST_OVERLAP,
-  meet,
-  readRows,
-  type Cell,
-  type Row,
-  type Span,
-  type Word,
-} from './pdfRows.ts'
+import { FIGURE, joinLines, LEAST_COLUMNS, readRows, type Cell, type Row, type Word } from './pdfRows.ts'
 import type { Ruling } from './pdfRulings.ts'
+import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 
 interface Column extends Span {
   cells: ReadonlySet<Cell>
