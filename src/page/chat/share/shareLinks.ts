@@ -28,6 +28,7 @@ import {
   buildShareLocalFileMeta,
   createHomeMask,
   extractSupportedLocalShareFileReferences,
+  listNamesAlone,
   rewriteShareOssUrl,
 } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
@@ -99,26 +100,27 @@ interface Wanted {
   reporterId?: string | undefined
 }
 
+/** Where a file lies that a reply names. */
+async function locate(reference: string, { workspacePath, colleagues, reporterId }: Wanted) {
+  const workspace = await findWorkspace(reference, workspacePath, colleagues, reporterId)
+  const place = await launcher()
+    .statLocalPath?.({ targetPath: reference, workspace })
+    .catch(() => undefined)
+  return {
+    reference,
+    workspace,
+    path: place?.path ?? reference,
+    isThere: place?.isFile === true,
+    isInWorkspace: place?.isInWorkspace === true,
+  }
+}
+
 /** Agents write for their workspace, and colleagues for theirs. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
 async function chooseReferences(
   references: readonly string[],
-  { workspacePath, colleagues, reporterId }: Wanted,
+  wanted: Wanted,
 ): Promise<{ chosen: readonly NamedFile[]; missing: readonly string[] } | undefined> {
-  const places = await Promise.all(
-    references.map(async (reference) => {
-      const workspace = await findWorkspace(reference, workspacePath, colleagues, reporterId)
-      const place = await launcher()
-        .statLocalPath?.({ targetPath: reference, workspace })
-        .catch(() => undefined)
-      return {
-        reference,
-        workspace,
-        path: place?.path ?? reference,
-        isThere: place?.isFile === true,
-        isInWorkspace: place?.isInWorkspace === true,
-      }
-    }),
-  )
+  const places = await Promise.all(references.map((reference) => locate(reference, wanted)))
   const found = places.filter(({ isThere, reference }) => isThere || warn(reference)('It is not there.'))
   // Of a document its path still stands on the page.
   const missing = places
@@ -210,10 +212,12 @@ async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile> {
 /** What a message names in its text, and what came with it. */
 function readReferences(message: ChatRow, workspacePath: string) {
   const { text, received } = readDisplayText(message)
-  if (message.role !== 'assistant') return { named: [], along: received.map(({ path }) => path), shown: [] }
+  if (message.role !== 'assistant') return { named: [], alone: [], along: received.map(({ path }) => path), shown: [] }
+  const along = listSentFiles(message, workspacePath)
   return {
     named: extractSupportedLocalShareFileReferences(text, workspacePath),
-    along: listSentFiles(message, workspacePath),
+    alone: listNamesAlone(text, workspacePath).filter((path) => !along.includes(path)),
+    along,
     shown: message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url)),
   }
 }
@@ -261,6 +265,11 @@ async function prepareConversationShareMessages(
     }),
   )
   const missing = [...uploadsOf.values()].flatMap((uploads) => uploads.missing)
+  const alone = read.flatMap(({ message: { reporterId }, alone: paths }) =>
+    paths.map((path) => locate(path, { ...wanted, reporterId })),
+  )
+  const made = (await Promise.all(alone)).filter(({ isThere, isInWorkspace }) => isThere && isInWorkspace)
+  missing.push(...new Set(made.map(({ reference }) => fileNameOf(reference))))
   const sharedAlong = read.map(({ message, along }, index) => {
     const pictures = copies[index]!
     // Without the gateway there are still the files.

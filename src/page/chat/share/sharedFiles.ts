@@ -1,6 +1,6 @@
 /** Documents of this machine that replies name, and what becomes of them once they are online. */
 import { isAddressSet } from '#shared/buildSettings.ts'
-import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
+import { formatAttachmentSize, readMediumKind } from '#shared/chat/fileTypes.ts'
 import { decodeLeniently, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
 import { isShownPicture, readFilePathsOfText, readPictureTargets } from '../rendering/localFileReferences.ts'
@@ -81,13 +81,19 @@ export const buildShareLocalFileCacheKey = (path: string): string => path.trim()
 
 const SHOWN_AS_CARD = /\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)$/i
 
-/** The documents that a reply names and the pictures that it shows, each once. */
-export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
-  const documents = text
+const readNamedFiles = (text: string, workspacePath: string): string[] =>
+  text
     .split('\n')
     .flatMap((line) => readFilePathsOfText(line, workspacePath))
-    .filter((path) => SHOWN_AS_CARD.test(path))
     .map(decodeLeniently)
+
+/** "createContent/orders.csv": no page shows it, so that only its name goes along. */
+export const listNamesAlone = (text: string, workspacePath: string): string[] =>
+  readNamedFiles(text, workspacePath).filter((path) => !SHOWN_AS_CARD.test(path) && !readMediumKind(path))
+
+/** The documents that a reply names and the pictures that it shows, each once. */
+export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
+  const documents = readNamedFiles(text, workspacePath).filter((path) => SHOWN_AS_CARD.test(path))
   const byKey = new Map<string, string>()
   const pictures = readPictureTargets(text).filter((path) => isShownPicture(path, workspacePath))
   for (const path of [...documents, ...pictures]) {

@@ -282,9 +282,10 @@ describe('publishing', () => {
     const link = await share(
       reply('/w/a.pdf 与 /w/broken.pdf'),
       reply('`/w/a.pdf` 和 /w/gone.pdf'),
+      reply('`/w/orders.csv`、`/etc/hosts` 和 `/w/gone.html`'),
       normalizeGatewayMessage({ id: 'q', role: 'user', content: '/w/mine.pdf' }),
     )
-    expect([link?.missing, link?.documents]).toEqual([['broken.pdf'], ['a.pdf']])
+    expect([link?.missing, link?.documents]).toEqual([['broken.pdf', 'orders.csv'], ['a.pdf']])
     expect(link?.url).toMatch(/^https:\/\/share\.test\/share\/.*\.html\?v=1$/)
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/w/a.pdf', '/w/broken.pdf'])
     expect(ask).not.toHaveBeenCalled()
