@@ -1,4 +1,6 @@
+import { belongsToEachRow } from '#shared/mergedCells.ts'
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import { findGrid } from './pdfGrid.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 
@@ -218,15 +220,39 @@ export function joinLines(
       return { ...span, place, words, base, size, columns: touched }
     }),
   )
-  return findBands(parts, all, rulings).map((band, line) => {
-    const cells = [...Map.groupBy(band, (part) => part.columns[0]).values()].map((own) => ({ ...coverAll(own), own }))
-    return {
-      places: [...new Set(band.map(({ place }) => place))],
-      height: coverAll(band.map(({ base, size }) => ({ start: base, end: base + size }))),
-      row: cells.toSorted((one, other) => one.start - other.start).flatMap(({ own }) => joinWords(own, { line })),
-    }
-  })
+  const grid = findGrid(parts, rulings)
+  const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
+  const bands = findBands(
+    parts.filter((part) => !boxed.has(part)),
+    all,
+    rulings,
+  ).map((lines) => ({ lines, merged: [] as Part[][] }))
+  const gridRows = (grid ?? []).map(({ own, merged }) => ({
+    lines: own.flatMap(({ lines }) => lines),
+    merged: merged.map(({ lines }) => [...lines]),
+  }))
+  return [...bands, ...gridRows]
+    .map(({ lines, merged }) => ({
+      lines,
+      merged,
+      height: coverAll(lines.map(({ base, size }) => ({ start: base, end: base + size }))),
+    }))
+    .toSorted((one, other) => other.height.end - one.height.end)
+    .map(({ lines, merged, height }, line) => {
+      const cells = [...Map.groupBy(lines, (part) => part.columns[0]).values()].map((own) => joinWords(own, { line }))
+      const repeated = merged
+        .map((own) => joinWords(own, { line }))
+        .filter((words) => belongsToEachRow(words.map(({ text }) => text).join(' ')))
+      return {
+        places: [...new Set(lines.map(({ place }) => place))],
+        height,
+        row: [...cells, ...repeated].toSorted(([one], [other]) => one!.start - other!.start).flat(),
+      }
+    })
 }
+
+/** The number of an account goes on in the next line, while "37" and "120" are two. */
+const CUT_CODE = /^\d{8,}$/
 
 /** Somebody counts: what stands before it has ended. */
 const POINT = /^\d{1,2}[.、](?!\d)/
@@ -243,7 +269,7 @@ function joinWords(lines: readonly Part[], cell: Cell): Row {
     const isCut = above && !hadRoom(above, part, widest) && !POINT.test(next)
     const isWord =
       isCut &&
-      (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && /^\d+$/.test(text)))
+      (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && CUT_CODE.test(text)))
     text += (text && !isWord ? ' ' : '') + next
   }
   return [{ ...first!.words[0]!, ...coverAll(lines), text, cell }]

@@ -24,6 +24,7 @@ export interface TableBefore {
 const WIDE_GAP = 2.5
 /** Cells of several lines reach further up or down than the others of their row. */
 const MARGIN = 4
+const HIGHEST_LINE = 6
 
 /** "1-30 天" is a name, "苏州机械有限公司 88,000.00" none. */
 const holdsFigures = (row: Row) => row.some(({ text, cell }, at) => FIGURE.test(text) && cell !== row[at + 1]?.cell)
@@ -151,6 +152,12 @@ function findCells(columns: readonly Column[], row: Row): string[] | undefined {
   return cells
 }
 
+/** Lines of a paragraph reach over several columns. */
+function isInColumn(columns: readonly Column[], word: Word, before: Word | undefined): boolean {
+  const [column, other] = findColumns(columns, word)
+  return column !== undefined && !other && (word.cell === before?.cell || Math.abs(column.start - word.start) < 1)
+}
+
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
 export function writeOutTables(
   lines: readonly (readonly PdfTextItem[])[],
@@ -167,6 +174,10 @@ export function writeOutTables(
     const words = drawn.slice(first, last + 1).flat()
     const width = coverAll(words)
     const height = coverAll(words.map(({ base, size }) => ({ start: base, end: base + size })))
+    // Where nearly all cells are long, their lines go on below all that was drawn side by side.
+    const below = drawn.filter((row) => row.length > 0 && row.every((word, at) => isInColumn(found, word, row[at - 1])))
+    for (const [{ base, size }] of below.toSorted(([one], [other]) => other!.base - one!.base) as [Word][])
+      if (base < height.start && height.start - base < HIGHEST_LINE * size) height.start = base
     /** A long cell may reach further to the right than all that was drawn before it. */
     const isInside = ({ start, base, size, cell }: Word, at: number, row: Row) =>
       cell === row[at - 1]?.cell ||
