@@ -323,6 +323,16 @@ const listDocuments = (messages: readonly SharedMessage[]): string[] => [
   ).values(),
 ]
 
+/** An answer may go to a customer, but not the list of all owners' numbers that it was made from. Undefined: nothing is to be shared. */
+async function chooseEnclosed(messages: readonly ChatRow[]): Promise<readonly SharedMessage[] | undefined> {
+  const names = new Set(messages.flatMap((message) => listEnclosedDocuments(message).map(({ name }) => name)))
+  const isAllowed =
+    names.size === 0 || (await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...names] }))
+  return isAllowed === undefined
+    ? undefined
+    : messages.map((message) => ({ ...message, isWithoutDocuments: !isAllowed }))
+}
+
 /**
  * `missing` names what could not be uploaded. `goesOn` hears of a long page how much is drawn.
  * Undefined when the user decided against it, or has signed out.
@@ -342,7 +352,8 @@ export async function createConversationShareLink({
   goesOn: GoesOn
 }): Promise<(ShareLink & Pick<PreparedMessages, 'missing'> & { documents: readonly string[] }) | undefined> {
   const { token } = useUserStore()
-  const prepared = await prepareConversationShareMessages(messages, { workspacePath, colleagues }, goesOn)
+  const shared = await chooseEnclosed(messages)
+  const prepared = shared && (await prepareConversationShareMessages(shared, { workspacePath, colleagues }, goesOn))
   if (!prepared) return undefined
   const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
   const page = await buildConversationShareHtml(

@@ -32,12 +32,15 @@ const say = (text: string) => html`<p class="share-empty-copy">${text}</p>`
  * Documents that came with a message, where everybody can open them. Nothing but a web address becomes a link: what a
  * channel or an agent wrote into a message may be a script.
  */
-export const listEnclosedDocuments = (message: SharedMessage): ChatAttachment[] =>
-  [...message.attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap((attachment) => {
+export function listEnclosedDocuments(message: SharedMessage): ChatAttachment[] {
+  if (message.isWithoutDocuments) return []
+  const enclosed = [...message.attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment)
+  return enclosed.flatMap((attachment) => {
     const url = normalizePublicHttpsUrl(attachment.url)
     const name = attachment.name.trim() || '未命名文档'
     return isWebAddress(url) && PUBLIC_ADDRESS.test(url) ? [{ ...attachment, url, name }] : []
   })
+}
 
 function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup {
   const { url, name } = attachment

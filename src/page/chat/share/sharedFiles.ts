@@ -26,6 +26,8 @@ export type SharedMessage = ChatRow & {
   shareLocalFiles?: readonly SharedFile[]
   /** What came with it: pictures, films, documents. */
   sharedAlong?: readonly SharedFile[]
+  /** What the user gave the agent is kept back. */
+  isWithoutDocuments?: boolean
 }
 
 /** An uploaded object where everybody may read it: the same path at another host, once a release has one. */
