@@ -2,7 +2,13 @@
 import { buffer } from 'node:stream/consumers'
 import yazl from 'yazl'
 
-export async function buildDocx(body: string, numbering = '', header = '', footnotes = ''): Promise<Buffer> {
+export async function buildDocx(
+  body: string,
+  numbering = '',
+  header = '',
+  footnotes = '',
+  comments = '',
+): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const types = 'http://schemas.openxmlformats.org'
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
@@ -27,6 +33,8 @@ export async function buildDocx(body: string, numbering = '', header = '', footn
     add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
   if (footnotes)
     add('word/footnotes.xml', `<w:footnotes xmlns:w="${types}/wordprocessingml/2006/main">${footnotes}</w:footnotes>`)
+  if (comments)
+    add('word/comments.xml', `<w:comments xmlns:w="${types}/wordprocessingml/2006/main">${comments}</w:comments>`)
   zip.end()
   return await buffer(zip.outputStream)
 }

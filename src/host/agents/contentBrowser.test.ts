@@ -254,6 +254,14 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
     /<p id="agent-content-footnote-1"><a href="#agent-content-footnote-ref-1">\[1\]<\/a> 王明，2024<\/p><p id="[^"]*"><a[^<]*>\[2\]<\/a> 年鉴<\/p>$/,
   )
 
+  const remarked =
+    '<w:p><w:r><w:t>47封</w:t></w:r><w:r><w:commentReference w:id="0"/><w:commentReference w:id="9"/></w:r></w:p>'
+  const comment = '<w:comment w:id="0" w:author="沈砚秋"><w:p><w:r><w:t>应为46封&lt;</w:t></w:r></w:p></w:comment>'
+  write('proof.docx', await buildDocx(remarked, '', '', '', comment))
+  expect((await preview('proof.docx')).content).toBe(
+    '<p class="preview-note">文档中有 1 条批注，列在文末。</p><p>47封<sup class="remarked">[批注1]</sup></p><p class="preview-note">沈砚秋 批注1：应为46封&lt;</p>',
+  )
+
   const sheet = XLSX.utils.aoa_to_sheet([['<LOD', 8460]])
   sheet.B1.c = [{ a: 'Li', t: '"$&"' }]
   const file = XLSX.write(XLSX.utils.book_new(sheet, '柜'), { type: 'buffer', bookType: 'xlsx' }) as Buffer

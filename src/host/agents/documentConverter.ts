@@ -6,7 +6,7 @@ import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
-import { DEEPER, DOTTED, writeOutWord } from '../core/wordDocument.ts'
+import { DEEPER, DOTTED, REMARKED, writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
@@ -53,7 +53,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
-  allowedClasses: { span: ['dotted'] },
+  allowedClasses: { span: ['dotted'], sup: ['remarked'] },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
@@ -99,7 +99,7 @@ function numberNotes(html: string): string {
 
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions, header, footer } = await writeOutWord(file, 'preview')
+  const { bytes: buffer, hasRevisions, comments, header, footer } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion.
   const { value } = await mammoth.convertToHtml(
     { buffer },
@@ -107,7 +107,7 @@ async function convertWordDocument(file: Buffer): Promise<string> {
       includeEmbeddedStyleMap: false,
       idPrefix: ID_PREFIX,
       // Questions ask about the underlined sentence, and about the dotted character.
-      styleMap: ['u => u', `r.${DOTTED} => span.dotted`],
+      styleMap: ['u => u', `r.${DOTTED} => span.dotted`, `r.${REMARKED} => sup.remarked`],
     },
   )
   const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
@@ -118,8 +118,10 @@ async function convertWordDocument(file: Buffer): Promise<string> {
     .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
   return [
     hasRevisions ? writeNote('文档中有修订，这里按全部接受后的样子显示。') : '',
+    comments.length > 0 ? writeNote(`文档中有 ${comments.length} 条批注，列在文末。`) : '',
     header && writeNote(`页眉：${header}`),
     body || '<p>文档暂无可预览内容</p>',
+    ...comments.map(writeNote),
     footer && writeNote(`页脚：${footer}`),
   ].join('')
 }

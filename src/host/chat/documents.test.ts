@@ -473,8 +473,37 @@ it("gives a table's rows as lines, equations as one types them, lines as they en
     },
   )
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）（M&M 批注：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302_i−x\u0304)',
+    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302_i−x\u0304)',
   )
+})
+
+it('numbers notes as Word does, by sections with their own signs, and passes over deleted ones', async () => {
+  const refer = (kind: string, id: number, sign = '') =>
+    `<w:r><w:${kind}Reference${sign && ' w:customMarkFollows="1"'} w:id="${id}"/>${sign && `<w:t>${sign}</w:t>`}</w:r>`
+  const section = (rules: string) => `<w:sectPr><w:footnotePr>${rules}</w:footnotePr></w:sectPr>`
+  const note = (kind: string, id: number, text: string) =>
+    `<w:${kind} w:id="${id}"><w:p><w:r><w:${kind}Ref/></w:r><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p></w:${kind}>`
+  const word = await makeWord(
+    [
+      `<w:p>${refer('footnote', 7)}<w:del>${refer('footnote', 1)}</w:del>${refer('footnote', 2, '*')}</w:p>`,
+      `<w:p><w:pPr>${section('')}</w:pPr>${refer('endnote', 1)}${refer('footnote', 3)}</w:p>`,
+      `<w:p><w:pPr>${section('<w:numFmt w:val="decimalEnclosedCircleChinese"/><w:numStart w:val="2"/><w:numRestart w:val="eachSect"/>')}</w:pPr>${refer('footnote', 4)}${refer('endnote', 2)}</w:p>`,
+      `<w:p>${refer('footnote', 5)}</w:p>${section('<w:numRestart w:val="eachPage"/>')}`,
+    ],
+    {
+      settings: '<w:footnotePr><w:numStart w:val="36"/></w:footnotePr>',
+      footnotes: ['删', '* 星', ' 乙', ' 丙', ' 丁', '', ' 甲']
+        .map((text, at) => note('footnote', at + 1, text))
+        .join(''),
+      endnotes: note('endnote', 1, ' 子') + note('endnote', 2, ' 丑'),
+    },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    '（注36：甲）（注：* 星）*',
+    '（尾注i：子）（注37：乙）',
+    '（注②：丙）（尾注ii：丑）',
+    '（注：丁）',
+  ])
 })
 
 describe('what the agent gets for a question', () => {

@@ -9,13 +9,16 @@ import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
 import { writeLines } from './wordLines.ts'
 import { findMargins, findRelations, readMargins } from './wordMargins.ts'
+import { numberNotes } from './wordNotes.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writePlaces } from './wordPlaces.ts'
 import { writeRevisions } from './wordRevisions.ts'
 import { createSettingReader } from './wordStyles.ts'
 import {
+  ASIDE,
   escapeHtml,
   findElement,
+  GONE,
   isElement,
   isOn,
   isStruck,
@@ -39,6 +42,8 @@ export type WordUse = 'text' | 'preview'
 
 /** The style of dotted characters in a preview. */
 export const DOTTED = 'Dotted'
+/** And that of the places that comments belong to. */
+export const REMARKED = 'Remarked'
 /** Before a number in a preview, once for each level that it stands below the first. */
 export const DEEPER = '\u2003'
 
@@ -50,8 +55,6 @@ const MOST_COLUMNS = 63
 /** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
 const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
-/** What no longer stands in a line, and what stands in it twice. */
-const ASIDE = new Set(['w:del', 'w:moveFrom', 'mc:AlternateContent'])
 
 // ---- what no page shows
 
@@ -312,10 +315,13 @@ function createRewriter(
   asksForLines: boolean,
   openPart: (id: string | undefined) => XmlTree,
   signHeading: (properties: XmlElement) => string = () => '',
+  settings?: XmlElement,
 ) {
   const isText = use === 'text'
-  const notes = new Map<string, XmlNode[]>()
+  const notes = new Map<string, { author: string; words: XmlNode[] }>()
+  let noteNumbers: ReadonlyMap<XmlElement, string> = new Map()
   const revisions: string[] = []
+  const comments: string[] = []
   /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
@@ -358,6 +364,7 @@ function createRewriter(
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
     const { name } = element
+    if (GONE.has(name)) return [element]
     if (name === 'w:r') {
       drawGaps(element)
       markSymbols(element)
@@ -396,7 +403,8 @@ function createRewriter(
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && isInRow && name === 'w:tab') return makeText(' ')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
-    if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
+    if (name === 'w:commentReference' || (isText && /^w:(?:foot|end)noteReference$/.test(name)))
+      return writeNote(element)
     return rewriteInside(element, isInRow)
   }
 
@@ -432,27 +440,47 @@ function createRewriter(
     return reading.length > 0 ? [...word, ...makeText('（'), ...reading, ...makeText('）')] : word
   }
 
+  /**
+   * "注37：", "尾注i：", "王 批注2：": whoever asks about one names its number. Those who read a draft for somebody else write
+   * questions beside the text, and sign them.
+   */
+  function labelNote(reference: XmlElement, author: string): string {
+    if (reference.name === 'w:commentReference') return `${author} 批注${comments.length + 1}：`.trimStart()
+    return `${reference.name === 'w:endnoteReference' ? '尾注' : '注'}${noteNumbers.get(reference) ?? ''}：`
+  }
+
   /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
-  function takeNote({ name, attribs }: XmlElement): XmlNode[] {
+  function writeNote(reference: XmlElement): XmlNode[] {
+    const { name, attribs } = reference
     const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
     const note = notes.get(key)
     notes.delete(key)
-    return note ? [...makeRun('（'), ...note, ...makeRun('）')] : []
+    if (!note) return []
+    const words = [...makeRun(labelNote(reference, note.author)), ...note.words]
+    if (name === 'w:commentReference') comments.push(readPlain(readWritten(words)))
+    if (isText) return [...makeRun('（'), ...words, ...makeRun('）')]
+    // A preview lists them below its text.
+    const mark = `<w:r><w:rPr><w:rStyle w:val="${REMARKED}"/></w:rPr><w:t>[批注${comments.length}]</w:t></w:r>`
+    return parseXml(mark).children
   }
 
   return {
     revisions,
+    comments,
     rewrite: (tree: XmlTree, isInRow = false) => {
       dropUnseen(tree)
+      if (isText) noteNumbers = numberNotes(tree, settings)
       tree.children = rewriteAll(tree.children, isInRow)
     },
     /** Before the text that they belong to. */
     keepNotes(tree: XmlTree): void {
       for (const note of listElements(tree).flatMap((root) => listElements(root))) {
         const { 'w:id': id, 'w:author': author = '' } = note.attribs
-        // Whoever reads a draft for somebody else writes questions beside the text, and signs them.
-        const label = note.name === 'w:comment' ? `${author} 批注：`.trimStart() : '注：'
-        notes.set(`${note.name} ${id}`, [...makeRun(label), ...writeCell(note)])
+        const words = writeCell(note)
+        // Word parts a note from its own number.
+        const [first] = listTexts(words)
+        if (first) first.node.data = first.node.data.trimStart()
+        notes.set(`${note.name} ${id}`, { author, words })
       }
     },
   }
@@ -499,6 +527,8 @@ export interface WrittenWord {
   hasRevisions: boolean
   /** The paragraphs that somebody changed, for the text alone. */
   revisions: readonly string[]
+  /** In their order. A preview has but marks in their places. */
+  comments: readonly string[]
   /** What each page has above and below. */
   header: string
   footer: string
@@ -545,12 +575,13 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
       ),
     )
 
-  const { rewrite, keepNotes, revisions } = createRewriter(
+  const { rewrite, keepNotes, revisions, comments } = createRewriter(
     use,
     createWordNumbers(rules, styles),
     asksForLines,
     openPart,
     createHeadingSigns(styles),
+    findElement(parse('word/settings.xml'), 'w:settings'),
   )
   const writeOut = (name: string, isInRow = false) => {
     const tree = parseWords(name)
@@ -579,5 +610,12 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
     dropNumbers(rules)
     parts.set(numberingName!, Buffer.from(writeXml(numbering)))
   }
-  return { bytes: await packParts(parts), hasRevisions, revisions: [...revisions, ...aside.revisions], header, footer }
+  return {
+    bytes: await packParts(parts),
+    hasRevisions,
+    revisions: [...revisions, ...aside.revisions],
+    comments,
+    header,
+    footer,
+  }
 }

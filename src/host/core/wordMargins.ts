@@ -1,7 +1,17 @@
 /** What stands above and below the text of each page. An invoice has its number there, and the account that is to be paid. */
 import path from 'node:path'
 import { cutText } from '#shared/values.ts'
-import { isElement, isOn, listElements, parseXml, readPlain, readTexts, type XmlNode, type XmlTree } from './wordXml.ts'
+import {
+  GONE,
+  isElement,
+  isOn,
+  listElements,
+  parseXml,
+  readPlain,
+  readTexts,
+  type XmlNode,
+  type XmlTree,
+} from './wordXml.ts'
 
 const REFERENCE = /<w:(?:headerReference|footerReference|titlePg)\b[^<>]*>/g
 const EVEN_PAGES = /<w:evenAndOddHeaders\b[^<>]*>/g
@@ -44,7 +54,6 @@ export function findMargins(parts: ReadonlyMap<string, Buffer>): { header: strin
 }
 
 const SIGNS: Readonly<Record<string, string>> = { 'w:tab': '\t', 'w:ptab': '\t', 'w:noBreakHyphen': '\u2011' }
-const GONE = new Set(['w:del', 'w:moveFrom'])
 
 const writeLines = (nodes: readonly XmlNode[]): string =>
   nodes

@@ -59,7 +59,7 @@ const MOST_TEXT = 255
 
 // ---- the ways to count
 
-const among = (signs: string) => (value: number) => [...signs][value - 1]
+const among = (signs: Iterable<string>) => (value: number) => [...signs][value - 1]
 const within = (first: number, count: number) => (value: number) =>
   value >= 1 && value <= count ? String.fromCodePoint(first + value - 1) : undefined
 const FORMAL: Readonly<Record<string, string>> = {
@@ -105,9 +105,10 @@ const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> =
   ideographEnclosedCircle: within(0x3280, 10),
   decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
   numberInDash: (value) => `- ${value} -`,
+  chicago: among('* † ‡ § ** †† ‡‡ §§'.split(' ')),
 }
 /** Plain digits for whatever is rarer, or has run out of signs. "0001, 0002, 0003, ..." tells by its first number how long they are. */
-const writeNumber = (value: number, format: string): string =>
+export const writeNumber = (value: number, format: string): string =>
   (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ??
   String(value).padStart(/^0{1,9}1(?=,)/.exec(format)?.[0].length ?? 0, '0')
 

@@ -53,6 +53,11 @@ export const STRUCK = '划去'
 export const isStruck = (run: XmlElement): boolean =>
   ['w:strike', 'w:dstrike'].some((line) => isOn(findElement(run, 'w:rPr', line)))
 
+/** What no longer stands in a line. */
+export const GONE: ReadonlySet<string> = new Set(['w:del', 'w:moveFrom'])
+/** And what stands in it twice. */
+export const ASIDE: ReadonlySet<string> = new Set([...GONE, 'mc:AlternateContent'])
+
 export const readWhole = (value: string | undefined): number | undefined =>
   value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined
 

@@ -137,6 +137,12 @@ function holdsRow(label: string, rows: readonly number[]): boolean {
   return rows.some((row) => row >= Number(first) && row <= Number(last))
 }
 
+/** "脚注37引的是谁的书", "第37条注释": the note itself begins with "注37：", or with "注①：". */
+const ASKED_NOTE = /注释?\s?(?:第|\[)?\s?(\d{1,4})|(?<!\d)(\d{1,4})\s?[条个号]?(?:[脚尾]注|注释)/g
+const NOTE = /注(\d{1,4}):/g
+const readNotes = (text: string, pattern: RegExp) =>
+  [...text.normalize('NFKC').matchAll(pattern)].map(([, number, other]) => Number(number ?? other))
+
 /** House, stairs and flat: "3-2-802" is no second of March, and "12-25-2026" no flat. */
 const FLAT = /(?<![\d-])\d{1,3}-\d{1,2}-(?!(?:19[5-9]|20[2-9])\d(?!\d))\d{3,4}(?![\d-])/g
 /** People ask for 12月25日 where a sheet has 2026-12-25 or 12/25/26. */
@@ -240,6 +246,7 @@ export function selectRelevantChunks(
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const days = readDays(dropParts(query))
+  const notes = readNotes(query, ASKED_NOTE)
   const places = readPlaces(query)
   const holdsPlace = ({ text }: DocumentChunk) =>
     places.length > 0 && readPlaces(text).some((place) => places.includes(place))
@@ -248,6 +255,7 @@ export function selectRelevantChunks(
     changed.has(chunk) ||
     holdsRow(chunk.label, rows) ||
     (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
+    (notes.length > 0 && readNotes(chunk.text, NOTE).some((note) => notes.includes(note))) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const terms = extractSearchTerms(query)
   const parts = scoreParts(documentChunks, query, terms)

@@ -5,7 +5,7 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
  * In a wide sheet, such as a month's shifts, columns are narrow, and the first one stays in sight, as it names the rows.
  * A Word table keeps to the page: what stands side by side in it is read side by side, and the empty rows of a form are as
  * high as others. Browsers shrink what they print to two thirds at most, and leave out the columns behind that: a sheet keeps
- * to it, with its numbers whole. Of the dots below the characters that an exam asks about, only the larger kind can be seen.
+ * to it, with its numbers whole. The marks of comments are no text, and stay behind when it is copied. Of the dots below the characters that an exam asks about, only the larger kind can be seen.
  */
 const STYLE = `
 :root { color-scheme: light; font: 14px/1.7 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #2a3f53; }
@@ -33,8 +33,9 @@ th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 .sheet tr:first-child > td:first-child { z-index: 2; }
 td > p, th > p { margin: 0; }
 .dotted { text-emphasis: circle; text-emphasis-position: under right; }
+.remarked { color: #a8690c; user-select: none; }
 td[title] { box-shadow: inset -3px 0 #d99a2b; }
-@media print { body { margin: 0; } .preview-note { display: none; } tr { break-inside: avoid; } .sheet > table { max-width: 1040px; } .sheet tr > td { min-width: 0; overflow-wrap: break-word; } .sheet tr:has(> :nth-child(12)) > td { padding: 5px 3px; } }
+@media print { body { margin: 0; } .preview-note, .remarked { display: none; } tr { break-inside: avoid; } .sheet > table { max-width: 1040px; } .sheet tr > td { min-width: 0; overflow-wrap: break-word; } .sheet tr:has(> :nth-child(12)) > td { padding: 5px 3px; } }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /**
