@@ -123,6 +123,7 @@ it('each agent keeps its draft and its conversation while another one answers', 
   await page.getByRole('heading', { name: '下周三件事' }).waitFor()
   await picture('chat-document')
   await page.getByRole('button', { name: '显示智能体列表' }).click()
+  await fillInPage(page, workspace)
   await agents.getByRole('button').first().click()
   expect(await page.getByRole('heading', { name: '下周三件事' }).count()).toBe(0)
 
@@ -130,6 +131,32 @@ it('each agent keeps its draft and its conversation while another one answers', 
   await keepRecord(page)
   await loseGateway(page)
 })
+
+/** What was written in a page goes with it: nobody loses that by looking elsewhere. */
+async function fillInPage(page: Page, workspace: string): Promise<void> {
+  fs.writeFileSync(`${workspace}/createContent/lesson.html`, '<!doctype html><textarea></textarea>')
+  await machine.tellService('/model-replies', { text: '记录表是 `createContent/lesson.html`。' })
+  await say(page, '做一个课堂记录表')
+  await page.getByText('记录表是').getByRole('button', { name: '点击预览' }).click()
+  const field = page.frameLocator('iframe[title="HTML 预览"]').getByRole('textbox')
+  await field.click()
+  await page.keyboard.type('第三组，12分')
+  const question = page.getByRole('dialog', { name: '离开填写过的网页' })
+  const places = [
+    page.getByRole('button', { name: '联系人' }),
+    page.getByRole('button', { name: 'AI助手' }),
+    page.getByRole('button', { name: '显示智能体列表' }),
+  ]
+  for (const place of places) {
+    await place.click()
+    await question.getByRole('button', { name: '继续填写' }).click()
+    await question.waitFor({ state: 'hidden' })
+    expect(await field.inputValue()).toBe('第三组，12分')
+  }
+  await places.at(-1)!.click()
+  await question.getByRole('button', { name: '离开', exact: true }).click()
+  await field.waitFor({ state: 'detached' })
+}
 
 async function chooseOwnModel(page: Page): Promise<void> {
   const models = page.getByRole('button', { name: /^模型：/ })

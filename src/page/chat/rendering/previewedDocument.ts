@@ -32,6 +32,8 @@ export const NO_DOCUMENT = {
   textContent: '',
   richHtml: '',
   htmlUrl: '',
+  /** The `htmlUrl` of the page in which somebody has written: with another address, it was loaded anew. */
+  filledUrl: '',
   mediaUrl: '',
   shareBusy: '' as 'copy' | 'open' | '',
 }

@@ -11,6 +11,7 @@ import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
+import { askToConfirm } from '../../look/confirm.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { readContentFile, readNamedDocument, readRemoteDocument } from './documentSources.ts'
 import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } from './previewedDocument.ts'
@@ -193,6 +194,28 @@ export function useDocumentPreview({
     relativePath: preview.agentContentRelativePath,
   })
 
+  /** A page forgets what was filled in as soon as it is out of the window. False when the user stays with it. */
+  async function askToLeavePage(): Promise<boolean> {
+    const { filledUrl, htmlUrl, name } = preview
+    const isLeft =
+      !filledUrl ||
+      filledUrl !== htmlUrl ||
+      (await askToConfirm({
+        title: '离开填写过的网页',
+        text: `“${name}”里填写过内容，离开后，网页自己没有保存的内容会丢失。`,
+        confirmText: '离开',
+        cancelText: '继续填写',
+      }))
+    if (isLeft) preview.filledUrl = ''
+    return isLeft
+  }
+  function closeWorkspacePanel(): void {
+    beginLoad()
+    width.hide()
+    Object.assign(preview, NO_DOCUMENT)
+    stopServing()
+  }
+
   const canLocateDocumentPreview = computed(() => preview.source === 'local' && preview.localPath !== '')
   return reactive({
     preview,
@@ -290,11 +313,11 @@ export function useDocumentPreview({
     downloadDocument: () => downloadFile(preview.url),
     openDocumentPreviewInDefaultApp: () => report(launcher().agentContentOpen?.(readContentPath()), '打开文件失败'),
 
-    closeWorkspacePanel(): void {
-      beginLoad()
-      width.hide()
-      Object.assign(preview, NO_DOCUMENT)
-      stopServing()
+    askToLeavePage,
+    closeWorkspacePanel,
+    /** For whatever the user presses. */
+    async leaveWorkspacePanel(): Promise<void> {
+      if (await askToLeavePage()) closeWorkspacePanel()
     },
   })
 }

@@ -74,6 +74,12 @@ export function watchWindow(settings) {
     if (isShown && origin === settings.origin && data === 'quelvar-print') globalThis.print()
   })
 
+  // What somebody has filled in there goes with the document, so the client asks before it takes that away.
+  const onInput = ({ isTrusted }) => {
+    if (isTrusted) globalThis.top.postMessage('quelvar-filled', settings.origin)
+  }
+  if (isShown) globalThis.addEventListener('input', onInput, true)
+
   function travel(steps) {
     leave()
     history.go(steps)
