@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
+import { writeChineseAmount, writeChineseDigits, writeChineseNumber, writeFormally } from '#shared/chineseNumbers.ts'
 import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
 import { escapeHtml, listElements, parseXml, readPlain, STRUCK } from './wordXml.ts'
@@ -212,6 +213,28 @@ function keepMinus(cell: CellObject, format: typeof SSF.format): void {
   if (surplus.w?.trim() === w.trim()) cell.w = `-${w.trim()}`
 }
 
+/** Elsewhere the characters are others. */
+const CHINESE_FIGURES = /^(?!.*\[\$-(?!\w*804\]|zh-CN)).*\[DBNum([12])\]/i
+const PLAIN_NUMBER = /General|G\/通用格式/
+
+/**
+ * "[DBNum2]General" shows 351748 as 叁拾伍万壹仟柒佰肆拾捌, and "[DBNum1]" a day as 二〇二七年一月十五日. The reader passes over both.
+ */
+function keepChineseFigures(cell: CellObject, format: typeof SSF.format): void {
+  const { t, v, w = '', z } = cell
+  const [, style] = CHINESE_FIGURES.exec(String(z)) ?? []
+  if (!style) return
+  const write = (number: string) => (style === '2' ? writeFormally(number) : number.replaceAll('零', '〇'))
+  const isPlain = t === 'n' && PLAIN_NUMBER.test(String(z))
+  const figures = isPlain && writePlain(Math.abs(Number(v)), format)
+  cell.w = w.replace(/\d+(?:\.\d+)?/g, (part) => {
+    // Beside it, the format can have figures of its own.
+    if (part === figures) return write(writeChineseAmount(part))
+    if (t !== 'd') return part
+    return write(part.length > 2 ? writeChineseDigits(part) : writeChineseNumber(Number(part)))
+  })
+}
+
 const RUN = /<(?:\w+:)?r>/
 const RUN_TEXT = /<(?:\w+:)?t\b[^<>]*>([^<]*)/
 const RUN_LOOKS = /<(?:\w+:)?rPr\b/
@@ -353,6 +376,7 @@ export function writeOutCells(
     keepEra(cell, format)
     writeOutDay(cell, format)
     keepMinus(cell, format)
+    keepChineseFigures(cell, format)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
