@@ -22,9 +22,12 @@ import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
+import { writeOutNotes } from './pdfNotes.ts'
 import { listRulings } from './pdfRulings.ts'
+import { findStrikes, SHORTEST_STRIKE } from './pdfStrikes.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
+import { readLetterWidths } from './pdfWidths.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -167,15 +170,19 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const page = await document.getPage(number)
     const { items, styles } = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
     // A broken one takes no page away.
-    const filledIn = await page.getAnnotations().catch(() => [])
-    const rulings = await page.getOperatorList().then(
-      (drawing) => listRulings(drawing, OPS),
-      () => [],
-    )
+    const laidOver = await page.getAnnotations().catch(() => [])
+    const drawing = await page.getOperatorList().catch(() => ({ fnArray: [], argsArray: [] }))
+    const rulings = listRulings(drawing, OPS)
+    const strikes = findStrikes(items, listRulings(drawing, OPS, SHORTEST_STRIKE))
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const written = writeOutExponents(writeOutSymbols(items, nameFont))
-    pages.push(normalizePdfTextItems(writeOutForm(written, filledIn), styles, before, rulings))
+    const answered = writeOutNotes(
+      writeOutForm(written, laidOver),
+      [...laidOver, ...strikes],
+      readLetterWidths(drawing, OPS),
+    )
+    pages.push(normalizePdfTextItems(answered, styles, before, rulings))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -1153,6 +1153,55 @@ describe('PDF files', () => {
     })
     expect(normalizePdfTextItems(writeOutForm(items, fields))).toBe(text)
   })
+  it('give what was noted on a page and struck out where it stands', async () => {
+    const lines = ['(Price: 68.00 72.00 yuan)', '(Due: 10 May, at noon)', '(or later)', '(Rate: 8%)', '(end)']
+    /** Each line that is marked: its place among the others, where it begins, and where it ends. */
+    const mark = (kind: string, more: string, ...marked: [line: number, left: number, right: number][]) => {
+      const quads = marked.map(([line, left, right]) => {
+        const [top, bottom] = [760 - line * 20, 747 - line * 20]
+        return [left, top, right, top, left, bottom, right, bottom].join(' ')
+      })
+      return `<< /Type /Annot /Subtype /${kind} /Rect [50 600 200 770] /QuadPoints [${quads.join(' ')}] ${more} >>`
+    }
+    const note = (more: string) => `<< /Type /Annot /Subtype /Text ${more} >>`
+    const annotations = [
+      mark('StrikeOut', '/T (Li, 12/29/26, ) /Contents (too\\nlow)', [0, 84.7, 114.7]),
+      mark('StrikeOut', '', [1, 78, 166], [2, 50, 62]),
+      mark('Highlight', '/Contents (yuan)', [0, 151, 176]),
+      mark('Highlight', '/T (Wu) /Contents (10%?)', [3, 82, 100]),
+      note('/Rect [20 668 40 688] /Contents (ask Wu)'),
+      note('/Rect [300 668 320 688] /Contents (done) /F 2'),
+      note('/Rect [300 668 320 688] /Contents (Accepted) /StateModel (Review) /State (Accepted) /IRT 3 0 R'),
+      '<< /Type /Annot /Subtype /Link /Rect [50 660 90 690] /Contents (a link) >>',
+    ]
+    const { data } = await parse('校样.pdf', makePdf([lines], { annotations }))
+    expect(data!.sections[0]!.text.split('\n')).toEqual([
+      'Price: [划去：68.00]（Li 批注：too low） 72.00 yuan',
+      'Due: [划去：10 May, at noon]',
+      '[划去：or] later',
+      'Rate: 8%（Wu 批注：10%?）',
+      '（批注：ask Wu）end',
+    ])
+    const scan = makePdf([[]], { annotations: [note('/Rect [20 668 40 688] /Contents (page 2 is missing)')] })
+    expect((await parse('扫描.pdf', scan)).data!.sections[0]!.text).toBe('（批注：page 2 is missing）')
+  })
+  it('tell what a drawn line strikes out, but take no other line for one', async () => {
+    const draw = (text: string, steps: string) => `(${text}) Tj ET ${steps} BT ()`
+    const lines = [
+      draw('Due 710 May', '75.3 753.5 6.7 0.6 re f'),
+      draw('Old rate', '50 733.5 m 68.7 733.5 l S'),
+      draw('underlined', '50 708.5 53 0.6 re f'),
+      draw('across a table', '40 693.5 300 0.6 re f'),
+      draw('with a marker', '50 668 70 5.5 re f'),
+    ]
+    expect((await parse('改稿.pdf', makePdf([lines]))).data!.sections[0]!.text.split('\n')).toEqual([
+      'Due [划去：7]10 May',
+      '[划去：Old] rate',
+      'underlined',
+      'across a table',
+      'with a marker',
+    ])
+  })
   it('keep their lines apart where a line ends without text', () => {
     const items = [
       { str: '1. Introduction' },
@@ -1328,7 +1377,7 @@ describe('PDF files', () => {
       '名称\t规格\t数量\t金额\n轴承盖板\t大号加厚\t7000\t84.00\n\n货款请于 十四天内 付至账户 8012',
     )
     // A name beside several rows, in the middle of its cell, belongs to each of them. Batches are told in one cell.
-    const edge = (place: number, start = 40) => ({ start, end: 400, height: 700 - 20 * place })
+    const edge = (place: number, start = 40) => ({ start, end: 400, height: 700 - 20 * place, depth: 0 })
     const edges = [edge(-0.7), edge(0.3), edge(1.3, 145), edge(2.3), edge(3.3, 145), edge(4.3), edge(6.3)]
     const doses =
       '药名@50 体重@150 用量@250\n对乙酰氨基酚@50/1.5\n8kg@150/1 1.2ml@250/1\n11kg@150/2 1.6ml@250/2\n布洛芬@50/3.5\n8kg@150/3 4ml@250/3\n11kg@150/4 5ml@250/4\n蒙脱石散@50/5.5\n37@150/5\n120@150/6\n3g@250/5.5'

@@ -3,6 +3,8 @@ import type { Span } from './pdfSpans.ts'
 /** A line that is drawn from the left to the right, such as the edge of a cell. */
 export interface Ruling extends Span {
   height: number
+  /** From the top of the figure that it is a side of to its bottom. */
+  depth: number
 }
 
 /** What is drawn on a page, as the PDF reader tells it: the kinds of steps, and what each works with. */
@@ -58,7 +60,7 @@ function readFigures(path: ArrayLike<number>): Point[][] {
 }
 
 /** The edges of cells are drawn as lines, as thin areas, or as frames. Whichever it is, its sides from left to right count. */
-export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruling[] {
+export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds, shortest = SHORTEST): Ruling[] {
   const rulings: Ruling[] = []
   const kept: Matrix[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
@@ -72,10 +74,12 @@ export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruli
     const [a, b, c, d, e, f] = matrix
     for (const figure of readFigures((values[1] as (ArrayLike<number> | null)[])[0] ?? [])) {
       const corners = figure.map(([x, y]): Point => [a * x + c * y + e, b * x + d * y + f])
+      const top = corners.reduce((highest, [, height]) => Math.max(highest, height), -Infinity)
+      const depth = top - corners.reduce((lowest, [, height]) => Math.min(lowest, height), Infinity)
       for (const [index, [x, height]] of corners.entries()) {
         const [nextX, nextHeight] = corners[(index + 1) % corners.length]!
-        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > SHORTEST
-        if (isRuling) rulings.push({ start: Math.min(x, nextX), end: Math.max(x, nextX), height })
+        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > shortest
+        if (isRuling) rulings.push({ start: Math.min(x, nextX), end: Math.max(x, nextX), height, depth })
       }
     }
     if (rulings.length > MOST_RULINGS) return []
