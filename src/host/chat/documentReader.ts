@@ -147,6 +147,12 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   return describeExcelDocument(workbook.SheetNames.map(readSheet))
 }
 
+/** Plans and maps have hundreds of thousands of lines on a page, which would fill the memory. Their words are found among them, which takes time. */
+const MOST_DRAWN_MS = 400
+/** For all pages together: a set of plans has many. */
+const MOST_DRAWING_MS = 30_000
+const NO_DRAWING = { fnArray: [], argsArray: [] }
+
 async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   // The reader's painting half asks for these while it loads. Text needs none of it, nor the drawing library that would bring them.
   const painting = function paint() {}
@@ -166,12 +172,23 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   }).promise
   const pages: string[] = []
   const before: CodeBefore & TableBefore = {}
+  let spent = 0
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
-    const { items, styles } = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
+    const readWords = async () => {
+      const begunAt = performance.now()
+      const words = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
+      return { ...words, takes: performance.now() - begunAt }
+    }
+    const { items, styles, takes } = await readWords()
+    // The first time, fonts are loaded, too.
+    const isCrowded = takes > MOST_DRAWN_MS && (await readWords()).takes > MOST_DRAWN_MS
     // A broken one takes no page away.
     const laidOver = await page.getAnnotations().catch(() => [])
-    const drawing = await page.getOperatorList().catch(() => ({ fnArray: [], argsArray: [] }))
+    const begunAt = performance.now()
+    const isLeftOut = isCrowded || spent > MOST_DRAWING_MS
+    const drawing = isLeftOut ? NO_DRAWING : await page.getOperatorList().catch(() => NO_DRAWING)
+    spent += performance.now() - begunAt
     const rulings = listRulings(drawing, OPS)
     const strikes = findStrikes(items, listRulings(drawing, OPS, SHORTEST_STRIKE))
     const nameFont = (font: string): string | undefined =>
