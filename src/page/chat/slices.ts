@@ -42,6 +42,8 @@ export interface ActiveConversation {
   readonly activeAgentChatMessages: ComputedRef<readonly ChatRow[]>
   readonly activeAgentChatExists: ComputedRef<boolean>
   readonly activeAgentChatHasMore: ComputedRef<boolean>
+  /** Of the session that the first message belongs to: its question may be among them. */
+  readonly activeAgentChatSessionHasMore: ComputedRef<boolean>
   readonly activeAgentChatContextUsage: ComputedRef<ContextUsage | null>
   readonly activeBrowserSessionKey: ComputedRef<string>
   readonly activeAgentTabLoading: ComputedRef<boolean>

@@ -30,10 +30,16 @@ const TAGS = new Map([
 const NAME = /__\w*[^\W_]__/y
 /** "**0.34***" is a figure in bold letters, and its star. */
 const STARRED = /(?<=(?<!\d)\*\*[-−]?\d*\.\d+\*\*)\*{1,3}(?!\*)/y
-/** "**Ctrl+Shift+***" ends with a key, and "**罗***" with a name that is hidden. */
-const LAST_STARS = /(?<=\b(?:Ctrl|Shift|Alt|Cmd)\+|(?<!\*)\*\*\p{Script=Han})\*{1,2}(?=\*\*(?!\*))/iuy
+/** "**Ctrl+Shift+***" ends with a key. */
+const LAST_STAR = /(?<=\b(?:Ctrl|Shift|Alt|Cmd)\+)\*(?=\*\*(?!\*))/iy
+/** "罗", "欧阳", "王小", but not what stands between two hidden ones: "**村与***村", "**区某路***号" */
+const NAME_BEGINS = /^(?![和与及或省市区县镇乡村路街].)\p{Script=Han}{1,3}(?<!.[和与及或])$/u
+/** "**尾号****5678**", "**密码***已重置**", "**王***先生**": these stars stand amid the bold words. */
+const GOES_ON = /^(?:\d{4}|(?:先生|女士|小姐)\*\*|[^*\s，。；、]+\*\*(?![*\p{L}\p{N}]))/u
 /** "42*31", "(a)*b", "3 * 4" */
 const IS_FACTOR = /^[\w)]|\s$/
+/** Four of them end a name that is hidden, and begin nothing. */
+const MOST_STARS = 4
 /** Further back nobody would find the beginning. */
 const MOST_OPEN = 20
 /** As much of what stands around a mark tells whether it is one. */
@@ -42,6 +48,15 @@ const NEAR = 60
 /** A mark ends with as many signs as it begins with: "*p<0.05，**p<0.01" explains stars. Three of them are one and two. */
 const countPair = ({ left: one }: Run, { left: other }: Run): number =>
   one === other ? one : Math.min(one, other) === 1 && Math.max(one, other) === 3 ? 1 : 0
+
+/** "**罗***和**欧阳****": behind the name stay the stars that hide the rest of it. */
+const isHiddenName = (src: string, opening: Run, closing: Run): boolean =>
+  closing.sign === '*' &&
+  opening.sign === '*' &&
+  opening.left === 2 &&
+  closing.left > 2 &&
+  NAME_BEGINS.test(src.slice(opening.end, closing.start)) &&
+  !GOES_ON.test(src.slice(closing.end, closing.end + NEAR))
 
 /** Three stars with two open ones between them are signs of the text: "***ST甲**、***ST乙**", "0.35***和0.21**与0.30***". */
 const areSigns = (count: number, between: readonly Run[]): boolean =>
@@ -65,17 +80,23 @@ function close(state: StateInline, closing: Run, open: Run[]): void {
   const { left } = closing
   for (let index = open.length - 1; index >= 0 && closing.left > 0; index--) {
     const opening = open[index]!
-    const count = opening.sign === closing.sign ? countPair(opening, closing) : 0
+    const isName = isHiddenName(state.src, opening, closing)
+    const count = isName ? 2 : opening.sign === closing.sign ? countPair(opening, closing) : 0
     if (count === 0 || areSigns(count, open.slice(index + 1))) continue
     if (!enclose(state, opening, closing, count)) {
       // What is struck out holds nothing that is: "心情~~兴奋~~ 激动；~~座落~~坐落" has two of them.
       if (closing.sign === '~') break
       continue
     }
+    if (isName) {
+      const stars = Object.assign(new state.Token('text', '', 0), { content: '*'.repeat(closing.left) })
+      closing.tags.splice(-1, 0, stars)
+      closing.left = 0
+    }
     open.length = opening.left > 0 ? index + 1 : index
     index = open.length
   }
-  if (closing.left < left) return
+  if (closing.left < left || left === MOST_STARS) return
   if (open.length === MOST_OPEN) open.shift()
   open.push(closing)
 }
@@ -131,8 +152,8 @@ export function useMarks({ core, inline }: MarkdownIt): void {
     const { src, env, pos, posMax } = state
     const sign = src[pos]!
     if (silent || !/[*_~]/.test(sign)) return false
-    LAST_STARS.lastIndex = pos
-    const [last = ''] = LAST_STARS.exec(src) ?? []
+    LAST_STAR.lastIndex = pos
+    const [last = ''] = LAST_STAR.exec(src) ?? []
     state.pending += last
     const start = pos + last.length
     let end = start + 1
@@ -145,8 +166,8 @@ export function useMarks({ core, inline }: MarkdownIt): void {
     const [stars = ''] = STARRED.exec(src) ?? []
     end -= stars.length
     const signs = src.slice(start, end)
-    // "138****5678" and "姓名____" have gaps.
-    if (TAGS.has(signs) && !isUnfinished) {
+    // "138******78" and "姓名____" have gaps.
+    if ((TAGS.has(signs) || signs === '****') && !isUnfinished) {
       const run: Run = { sign, start, end, left: end - start, tags: [] }
       Object.assign(state.push('text', '', 0), { content: signs, meta: run })
     } else if (!isUnfinished) state.pending += signs

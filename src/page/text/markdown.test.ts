@@ -266,6 +266,14 @@ it.each([
     '<p><em>n</em> = 12, <em>t</em>(34) = 2.1, <em>F</em>(2, 57) = 4, η²<em>p</em> = .1; <em>s</em> = ½<em>at</em>²</p>',
   ],
   ['**罗***和**李****已签', '<p><strong>罗*</strong>和<strong>李**</strong>已签</p>'],
+  [
+    '同意：**欧阳***、**王小****，住**村与***村之间',
+    '<p>同意：<strong>欧阳*</strong>、<strong>王小**</strong>，住**村与***村之间</p>',
+  ],
+  [
+    '**尾号****5678**已冻结，请**欧阳***先生**看**合同**和***附件***',
+    '<p><strong>尾号****5678</strong>已冻结，请<strong>欧阳***先生</strong>看<strong>合同</strong>和<em><strong>附件</strong></em></p>',
+  ],
   ['按**Ctrl+Shift+***选中', '<p>按<strong>Ctrl+Shift+*</strong>选中</p>'],
   ['_use `a_b`._', '<p><em>use <code>a_b</code>.</em></p>'],
   ['100\\% R\\&D &lt;div&gt;甲&lt;/div&gt;', '<p>100% R&amp;D &lt;div&gt;甲&lt;/div&gt;</p>'],

@@ -271,6 +271,10 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       activeAgentChatMessages: computed(() => rows.value.list),
       activeAgentChatExists: computed(() => conversation.value.exists),
       activeAgentChatHasMore: computed(() => conversation.value.hasMoreCurrent || conversation.value.hasMore),
+      activeAgentChatSessionHasMore: computed(() => {
+        const { hasMoreCurrent, hasMore, archivedMessages } = conversation.value
+        return hasMoreCurrent || (hasMore && archivedMessages.length > 0)
+      }),
       activeAgentChatContextUsage: computed(() => conversation.value.contextUsage),
       activeBrowserSessionKey: computed(() => conversation.value.sessionKey),
       activeAgentTabLoading: computed(() =>

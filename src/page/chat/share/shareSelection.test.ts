@@ -69,8 +69,8 @@ describe('choosing', () => {
   const messages = shallowRef<ChatRow[]>([])
   const agent = shallowRef({ id: 'main', workspace: '/w' } as AgentRecord)
   const copied: string[] = []
-  const open = () =>
-    effectScope().run(() => useShareSelection({ messages: () => messages.value, agent: () => agent.value }))!
+  const open = (older: Partial<Parameters<typeof useShareSelection>[0]> = {}) =>
+    effectScope().run(() => useShareSelection({ messages: () => messages.value, agent: () => agent.value, ...older }))!
   beforeEach(() => {
     messages.value = [say('user', 'q1'), say('assistant', 'a1'), say('user', 'q2'), say('assistant', 'a2')]
     agent.value = { id: 'main', workspace: '/w' } as AgentRecord
@@ -105,6 +105,31 @@ describe('choosing', () => {
     messages.value = []
     await nextTick()
     expect(share.shareMode.value).toBe(false)
+  })
+
+  it('reads the question of the first answer in sight before the link is made, and copies none without it', async () => {
+    const [question, ...rest] = messages.value
+    const pages = [question!, say('assistant', 'a0')]
+    messages.value = rest
+    const loadOlder = vi.fn(async () => false)
+    const share = open({ isCut: () => pages.length > 0, loadOlder })
+    share.handleRequestShareMessage({ id: 'a1' })
+    const told = vi.spyOn(toast, 'error')
+    await share.generateShareLink()
+    expect(told).toHaveBeenCalledWith('没有读到这条回答的问题，请重试')
+
+    loadOlder.mockImplementation(async () => {
+      messages.value = [pages.pop()!, ...messages.value]
+      return true
+    })
+    const made = share.generateShareLink()
+    agent.value = { id: 'other', workspace: '/o' } as AgentRecord
+    await made
+    expect([createLink.mock.calls, pages.length]).toEqual([[], 1])
+
+    share.handleRequestShareMessage({ id: 'a1' })
+    await share.generateShareLink()
+    expect(createLink.mock.lastCall![0].messages.map(({ id }: ChatRow) => id)).toEqual(['q1', 'a0', 'a1'])
   })
 
   it('copies the link, keeps the choice after a failure, and leaves what began for another agent alone', async () => {

@@ -8,6 +8,7 @@ import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import type { ChatRow } from '../row.ts'
 import { askAboutMissing } from '../rendering/shareAddresses.ts'
+import { isStandaloneCronMessage } from '../rendering/messagePresentation.ts'
 import { buildShareSelectionGroups, isShareableChatMessage } from './shareSelection.ts'
 
 const isSameList = (one: readonly string[], other: readonly string[]) =>
@@ -28,11 +29,17 @@ export function useShareSelection({
   messages,
   agent,
   colleagues = () => [],
+  isCut = () => false,
+  loadOlder = async () => false,
 }: {
   messages: () => readonly ChatRow[]
   agent: () => AgentRecord | undefined
   /** Who worked on the answers. */
   colleagues?: () => readonly AgentRecord[]
+  /** The first turn may have begun before the first message. */
+  isCut?: () => boolean
+  /** True when older messages have come. */
+  loadOlder?: () => Promise<boolean>
 }) {
   const shareMode = ref(false)
   const shareUploading = ref(false)
@@ -111,9 +118,20 @@ export function useShareSelection({
     selectedKeys.value = new Set(shareAllSelected.value ? [] : shareableMessages.value.map(keyOf))
   }
 
+  /** Of the first answer in sight. */
+  function lacksQuestion(): boolean {
+    const [first] = selectedShareMessages.value
+    return (
+      first !== undefined &&
+      first === shareableMessages.value[0] &&
+      first.role !== 'user' &&
+      !isStandaloneCronMessage(first) &&
+      isCut()
+    )
+  }
+
   async function generateShareLink(): Promise<void> {
-    const selected = selectedShareMessages.value
-    if (selected.length === 0) return toast.warning('请先勾选需要分享的问答')
+    if (selectedShareMessages.value.length === 0) return toast.warning('请先勾选需要分享的问答')
     if (shareUploading.value) return
     const isStillCurrent = isCurrent
     const author = agent()
@@ -127,6 +145,12 @@ export function useShareSelection({
     }
     shareUploading.value = true
     await attempt('复制链接失败', async () => {
+      while (lacksQuestion()) {
+        const hasCome = await loadOlder()
+        if (!goesOn(0)) return undefined
+        if (!hasCome) throw new Error('没有读到这条回答的问题，请重试')
+      }
+      const selected = selectedShareMessages.value
       const { createConversationShareLink } = await import('./shareLinks.ts')
       const link = await createConversationShareLink({
         messages: selected,
