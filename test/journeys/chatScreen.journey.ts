@@ -141,12 +141,12 @@ async function fillInPage(page: Page, workspace: string): Promise<void> {
   const field = page.frameLocator('iframe[title="HTML 预览"]').getByRole('textbox')
   await field.click()
   await page.keyboard.type('第三组，12分')
+  await page.getByRole('button', { name: '联系人' }).click()
+  await field.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'AI助手' }).click()
+  await field.waitFor()
   const question = page.getByRole('dialog', { name: '离开填写过的网页' })
-  const places = [
-    page.getByRole('button', { name: '联系人' }),
-    page.getByRole('button', { name: 'AI助手' }),
-    page.getByRole('button', { name: '显示智能体列表' }),
-  ]
+  const places = [page.getByRole('button', { name: 'AI助手' }), page.getByRole('button', { name: '显示智能体列表' })]
   for (const place of places) {
     await place.click()
     await question.getByRole('button', { name: '继续填写' }).click()

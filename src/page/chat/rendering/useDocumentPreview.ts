@@ -194,15 +194,14 @@ export function useDocumentPreview({
     relativePath: preview.agentContentRelativePath,
   })
 
-  /** A page forgets what was filled in as soon as it is out of the window. False when the user stays with it. */
+  const isFilledIn = () => preview.filledUrl !== '' && preview.filledUrl === preview.htmlUrl
+  /** A page forgets what was filled in as soon as it is closed. False when the user stays with it. */
   async function askToLeavePage(): Promise<boolean> {
-    const { filledUrl, htmlUrl, name } = preview
     const isLeft =
-      !filledUrl ||
-      filledUrl !== htmlUrl ||
+      !isFilledIn() ||
       (await askToConfirm({
         title: '离开填写过的网页',
-        text: `“${name}”里填写过内容，离开后，网页自己没有保存的内容会丢失。`,
+        text: `“${preview.name}”里填写过内容，离开后，网页自己没有保存的内容会丢失。`,
         confirmText: '离开',
         cancelText: '继续填写',
       }))
@@ -313,6 +312,7 @@ export function useDocumentPreview({
     downloadDocument: () => downloadFile(preview.url),
     openDocumentPreviewInDefaultApp: () => report(launcher().agentContentOpen?.(readContentPath()), '打开文件失败'),
 
+    isFilledIn,
     askToLeavePage,
     closeWorkspacePanel,
     /** For whatever the user presses. */
