@@ -64,6 +64,12 @@ it.each([
     '¥299¥199\n\n1月5日1月8日',
     '~~¥299~~¥199\n\n~~1月5日~~1月8日',
   ],
+  [
+    'an order that was taken back',
+    '<style>.xl65\n{color:black;\ntext-decoration:line-through;}</style><table><tr><td class=xl65>A1</td><td class=xl65>¥20</td><td>取消</td></tr></table>',
+    'A1\t¥20\t取消',
+    '~~A1~~\t~~¥20~~\t取消',
+  ],
   ['nothing but what is done', '<s>买菜</s>', '买菜', '买菜'],
 ])('%s is pasted as it was written', (_what, html, text, words) => {
   const getData = (type: string) => (type === 'text/html' ? html : text)

@@ -61,13 +61,16 @@ const AROUND = [
 type Signs = Map<number, string>
 
 const STRUCK = 's, del, strike, [style*="line-through"]'
+/** Sheets name the looks of their cells. */
+const STRUCK_CLASS = /\.([\w-]+)\s*\{[^{}]*line-through/g
 /**
  * "截止1月5日1月8日": nobody could tell which of them was taken out. Programs cut it into several texts, so each has the line that it stands
  * in. The client's own words have the signs for it, and whoever copies nothing else wants the words.
  */
-function findStruck(texts: readonly { node: Text }[], text: string): (Element | null | undefined)[] {
+function findStruck(texts: readonly { node: Text }[], text: string, html: string): (Element | null | undefined)[] {
+  const places = [STRUCK, ...[...html.matchAll(STRUCK_CLASS)].map(([, name]) => `.${name}`)].join()
   const struck = texts.map(({ node: { parentElement } }) =>
-    parentElement?.closest(STRUCK) ? parentElement.closest(`${ENDS_LINE}, td, th, body`) : null,
+    parentElement?.closest(places) ? parentElement.closest(`${ENDS_LINE}, td, th, body`) : null,
   )
   return text.includes('~~') || struck.every(Boolean) ? [] : struck
 }
@@ -81,7 +84,7 @@ function findPlacedSigns(text: string, html: string): Signs {
   const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
   const tolerances = writeTolerances(texts)
-  const struck = findStruck(texts, text)
+  const struck = findStruck(texts, text, html)
   const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
   for (const [at, piece] of texts.entries()) {
