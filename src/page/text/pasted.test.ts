@@ -131,9 +131,9 @@ it.each([
   ],
   [
     'a timetable',
-    '<table><tr><td></td><td>周一</td></tr><tr><td rowspan="2">上午</td><td>语文</td></tr><tr><td>数学</td></tr></table>',
-    '\t周一\n上午\t语文\n数学',
-    '\t周一\n上午\t语文\n上午\t数学',
+    '<ol start="2"><li>查看下列课表</li></ol><table><tr><td></td><td>周一</td></tr><tr><td rowspan="2">上午</td><td>语文</td></tr><tr><td>数学</td></tr></table>',
+    '查看下列课表\n\t周一\n上午\t语文\n数学',
+    '2. 查看下列课表\n\t周一\n上午\t语文\n上午\t数学',
   ],
   [
     'a lesson',
