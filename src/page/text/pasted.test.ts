@@ -136,6 +136,13 @@ it.each([
     '2. 查看下列课表\n\t周一\n上午\t语文\n上午\t数学',
   ],
   [
+    'addresses in a sheet',
+    '<table><tr><td>王丽</td><td>上海<br>"梅园"</td><td>5</td></tr></table>',
+    '王丽\t"上海\n""梅园"""\t5\r\n李静\t"梅园"\t6',
+    '王丽\t上海 "梅园"\t5\r\n李静\t"梅园"\t6',
+  ],
+  ['one cell', '<table><tr><td>您好<br>何时发货？</td></tr></table>', '"您好\n何时发货？"\r\n', '您好\n何时发货？\r\n'],
+  [
     'a lesson',
     `<table><tr>${CELL('课题')}${CELL('春')}</tr><tr>${CELL('过程')}${CELL('<p>一</p><p>二</p><p>三</p><p>四</p><p>五</p><p>六</p>')}</tr></table>`,
     '课题\n春\n过程\n一\n二\n三\n四\n五\n六',

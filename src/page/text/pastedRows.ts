@@ -20,18 +20,27 @@ const hasRows = (table: HTMLTableElement): boolean =>
   !table.querySelector('table') &&
   [...table.querySelectorAll('td, th')].every((cell) => readCell(cell).length <= MOST_CELL_LINES)
 
+/** Sheets put a cell of several lines between quotation marks, and its row would end in it. A cell that is copied alone has no row. */
+const QUOTED_CELL = /(?<=^|[\t\n])"([^"]*(?:""[^"]*)*)"(?=[\t\r\n]|$)/g
+const joinCells = (text: string): string =>
+  text.replace(QUOTED_CELL, (cell, words: string) => {
+    const lines = words.replaceAll('""', '"').split(/\r?\n/)
+    if (!text.includes('\t') && lines.length > 1) return lines.join('\n')
+    return lines.length > 1 && lines.length <= MOST_CELL_LINES ? lines.join(' ') : cell
+  })
+
 /**
  * Browsers and LibreOffice write each paragraph of a table as a line of its own, and leave out what is empty or merged: of a shop's orders,
  * nobody could tell which cells make a row.
  */
 export function keepRows(text: string, html: string): string {
-  if (!HAS_PARAGRAPHS_OR_MERGED.test(html)) return text
+  if (!HAS_PARAGRAPHS_OR_MERGED.test(html)) return /<td\b/i.test(html) ? joinCells(text) : text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const end of body.querySelectorAll(ENDS_LINE)) {
     end.before('\v')
     end.after('\v')
   }
-  const source = text.replaceAll('\r\n', '\n')
+  const source = joinCells(text.replaceAll('\r\n', '\n'))
   // Blanks and the ends of lines differ between the two texts.
   const places = [...source.matchAll(/\S/g)].map(({ index }) => index)
   const plain = source.replace(/\s/g, '')
