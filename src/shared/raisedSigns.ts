@@ -8,9 +8,9 @@ function placeSigns(text: string, placed: string): string {
   return signs.every(Boolean) ? signs.join('') : text
 }
 
-/** An exponent that only its place over the line tells from other figures: as plain text "3×10⁸" would be 3×108. Other raised words stay. */
-export const raiseSigns = (text: string): string => placeSigns(text, RAISED)
-/** The numbers of a sequence, as "aₙ₊₁" would be aₙ+1, and "log₂8" 28. "Vmax" stays. */
+/** An exponent that only its place over the line tells from other figures: as plain text "3×10⁸" would be 3×108. Other raised words stay, like "max". */
+export const raiseSigns = (text: string): string => (/^[a-z]{3}/.test(text) ? text : placeSigns(text, RAISED))
+/** The same under the line: "aₙ₊₁" would be an+1, and "log₂8" log28. "Vmax" stays. */
 export const lowerSigns = (text: string): string => (/^[a-z]{2}/.test(text) ? text : placeSigns(text, LOWERED))
 
 export interface PlacedText {
