@@ -1,9 +1,17 @@
-const SIGNS = '0123456789+-−–()nxym'
-const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻⁽⁾ⁿˣʸᵐ'
+const SIGNS = '0123456789+-−–()nxymkijtab'
+const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻⁽⁾ⁿˣʸᵐᵏⁱʲᵗᵃᵇ'
+const LOWERED = '₀₁₂₃₄₅₆₇₈₉₊₋₋₋₍₎ₙₓ ₘₖᵢⱼₜₐ '
 
-/** An exponent that only its place over the line tells from other figures: as plain text "3×10⁸" would be 3×108. Other raised words stay. */
-export const raiseSigns = (text: string): string =>
-  [...text].every((sign) => SIGNS.includes(sign)) ? text.replace(/./g, (sign) => RAISED[SIGNS.indexOf(sign)]!) : text
+/** As they are when one of them can't be written there. */
+function placeSigns(text: string, placed: string): string {
+  const signs = Array.from(text, (sign) => placed[SIGNS.indexOf(sign)]?.trim())
+  return signs.every(Boolean) ? signs.join('') : text
+}
+
+/** An exponent that only its place over the line tells from other figures: as plain text "3×10⁸" would be 3×108. Other raised words stay, like "max". */
+export const raiseSigns = (text: string): string => (/^[a-z]{3}/.test(text) ? text : placeSigns(text, RAISED))
+/** The same under the line: "aₙ₊₁" would be an+1, and "log₂8" log28. "Vmax" stays. */
+export const lowerSigns = (text: string): string => (/^[a-z]{2}/.test(text) ? text : placeSigns(text, LOWERED))
 
 export interface PlacedText {
   text: string

@@ -125,7 +125,7 @@ it('reads exponents that are only small and higher than their line, or raised by
     style('Note', '<w:vertAlign w:val="superscript"/>')
   const lines = [
     [run('12.5×10') + run('3', up) + run('m') + run('3', '<w:rStyle w:val="Up"/>'), '12.5×10³m³'],
-    [run('H') + run('2', down) + run('O，Ø20') + run('+0.02', up) + run('0', down), 'H2O，Ø20(+0.02/0)'],
+    [run('H') + run('2', down) + run('O，Ø20') + run('+0.02', up) + run('0', down), 'H₂O，Ø20(+0.02/0)'],
     [run('据统计') + run('1', '<w:rStyle w:val="Note"/>'), '据统计¹'],
     // A date beside a signature, a label alone, and the words of a PDF, which never stand quite on their line.
     [run('签字') + run('2027', put(8, 24)), '签字2027'],
@@ -156,8 +156,9 @@ it('tells how far the sizes of a drawing may be off, and takes no formula for th
     ['150^+1_0', '150(+1/0)'],
     ['Ø20^+0^.021_0| mm', 'Ø20(+0.021/0) mm'],
     ['80^+0.5_-0.2|，60_−1^0', '80(+0.5/-0.2)，60(0/−1)'],
-    ['10^8|，H_2|O，x_1^2|，SO_4^2-', '10⁸，H2O，x1²，SO4²⁻'],
-    ['v_0^2|，x_0^-1|，3^1_0|n，^0_-1|e，∫^0_-1', 'v0²，x0⁻¹，3¹0n，⁰-1e，∫⁰-1'],
+    ['10^8|，H_2|O，x_1^2|，SO_4^2-', '10⁸，H₂O，x₁²，SO₄²⁻'],
+    ['v_0^2|，x_0^-1|，3^1_0|n，^0_-1|e，∫^0_-1', 'v₀²，x₀⁻¹，3¹₀n，⁰₋₁e，∫⁰₋₁'],
+    ['a_n+1|=2a_n|+1，log_2|8，V_max', 'aₙ₊₁=2aₙ+1，log₂8，Vmax'],
   ] as const
   const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}</w:p>`
   const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields]))).data!

@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { belongsToEachRow } from '#shared/mergedCells.ts'
-import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { lowerSigns, raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
@@ -136,11 +136,13 @@ function markSymbols(run: XmlElement): void {
   )
 }
 
-/** Plain text has no place over the line. */
-function writeExponents(run: XmlElement): void {
-  if (readSetting(run, 'w:rPr', 'w:vertAlign') !== 'superscript') return
+/** Plain text has no place over the line, and none under it. */
+function writePlacedSigns(run: XmlElement): void {
+  const place = readSetting(run, 'w:rPr', 'w:vertAlign')
+  const write = place === 'superscript' ? raiseSigns : lowerSigns
+  if (place !== 'superscript' && place !== 'subscript') return
   for (const { children } of listElements(run, 'w:t'))
-    for (const text of children) if ('data' in text) text.data = raiseSigns(text.data)
+    for (const text of children) if ('data' in text) text.data = write(text.data)
 }
 
 const PLACES = { superscript: 'over', subscript: 'under' } as const
@@ -368,7 +370,7 @@ function createRewriter(
     if (name === 'w:r') {
       drawGaps(element)
       markSymbols(element)
-      if (isText) writeExponents(element)
+      if (isText) writePlacedSigns(element)
       else {
         drawStrikes(element)
         drawDots(element)

@@ -15,8 +15,8 @@ export const FORMULA = [
   String.raw`\\\[(?:(?!\\\])[^])${LENGTH}\\\]`,
 ].join('|')
 
-/** "\[1\]" and "\(c\)" are brackets, kept from being marks. */
-const ESCAPED_BRACKETS = /^\\[([](?:[\p{L}\p{N}\s.,:;'"%/，。、：；“”]|(?<![a-z])-)*\\[)\]]$/iu
+/** "\[1\]", "\(c\)" and "\[\[页面\]\]" are brackets, kept from being marks. */
+const ESCAPED_BRACKETS = /^(?:\\[([]){1,2}(?:[\p{L}\p{N}\s.,:;'"%/，。、：；“”]|(?<![a-z])-)*\\[)\]]$/iu
 const CLOSING: Partial<Record<string, string>> = { $$: '$$', '\\[': '\\]' }
 
 /** Of one that is being written, the end is still to come. */

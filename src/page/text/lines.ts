@@ -24,6 +24,7 @@ export const INDENT = 4
 const MOST_LINES = 20
 /** ">5,000 pcs", "> 10,000 pcs: $2.95", "> 40℃", and "- > 20 days", but "> 3 questions" is quoted. */
 const IS_PRICED = /^>=?\S|[:：=].*\d|^>=?\s*[\d.,]+\s*(?:[%‰°℃℉μµ倍岁]|(?:[mnk]?g|m?[lL]|mmol|IU)(?![a-z]))/
+const FACE = /^>[_.﹏]+</
 const MORE_THAN =
   /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°℃℉μµ]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
@@ -193,7 +194,8 @@ export function useLines(parser: MarkdownIt): void {
   }
   block.ruler.at(
     'blockquote',
-    (state, start, end, silent) => !isMoreThan(state, start, end) && readQuotation!(state, start, end, silent),
+    (state, start, end, silent) =>
+      !FACE.test(readLine(state, start)) && !isMoreThan(state, start, end) && readQuotation!(state, start, end, silent),
     { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   block.ruler.before(

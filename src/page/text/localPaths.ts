@@ -1,4 +1,5 @@
 import type MarkdownIt from 'markdown-it'
+import { BACKTICK } from './backticks.ts'
 import { FORMULA, isOpenFormula } from './formulas.ts'
 
 const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
@@ -24,7 +25,7 @@ const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#%&\n](?<!\w\\\*(?=\.\w)|\/\\\*(?=\
 /** "LIKE '%\\_%'" looks for the sign itself. */
 const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
 const VERBATIM_OR_PATH = new RegExp(
-  `((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATTERN}|${PATH}|\\\\{1,2}`,
+  `(${BACKTICK}|(\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATTERN}|${PATH}|\\\\{1,2}`,
   'gim',
 )
 

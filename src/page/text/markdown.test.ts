@@ -152,6 +152,8 @@ it.each([
   '原告**公司与被告李**、**公司，住**市**区**路**号，经理王**与同学李**到庭',
   '原告：张**，住上海市**区**路。\n被告：**公司，法定代表人：王**。',
   '收件人：*女士 138****1234，*先生和*小姐，寄件人：李*',
+  '必填项：姓名*、手机号*和邮箱*。',
+  'Preis: 45 €* pro Person (*ohne Kurtaxe). Kinder: 20 €*.',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
@@ -224,6 +226,8 @@ it.each([
   '* 表示 p<0.1，** 表示 p<0.05',
   "字符，_代表一个：LIKE '_明%'，LIKE '张_'",
   '查找 *（写成 ~* ），=COUNTIF(A:A,"*北京*")，["**/dist/**", "**/*.ts"]',
+  '"张*"姓张，"*路*"含"路"，星号本身是 ~*，find . -name \'*test*\'',
+  '>_< 对不起，[[页面]]',
   '上午\n~~~~~~~~\n下午 h_ll_, _pple, b_n_n_',
 ])('a translation keeps each sign of %j', (translation) => {
   const page = document.createElement('div')
@@ -265,6 +269,12 @@ it.each([
     '*n* = 12, *t*(34) = 2.1, *F*(2, 57) = 4, η²*p* = .1; *s* = ½*at*²',
     '<p><em>n</em> = 12, <em>t</em>(34) = 2.1, <em>F</em>(2, 57) = 4, η²<em>p</em> = .1; <em>s</em> = ½<em>at</em>²</p>',
   ],
+  ['合计(含税)**1,280元**', '<p>合计(含税)<strong>1,280元</strong></p>'],
+  [
+    '按 **Ctrl+`** 或 `⌃+`` 打开（`），运行 `cd C:\\a_b`，Ctrl+`C` 停止',
+    '<p>按 <strong>Ctrl+`</strong> 或 <code>⌃+`</code> 打开（`），运行 <code>cd C:\\a_b</code>，Ctrl+<code>C</code> 停止</p>',
+  ],
+  ['\\[\\[页面\\]\\]', '<p>[[页面]]</p>'],
   ['**罗***和**李****已签', '<p><strong>罗*</strong>和<strong>李**</strong>已签</p>'],
   [
     '同意：**欧阳***、**王小****，住**村与***村之间',
@@ -468,6 +478,7 @@ it.each([
   ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],
   ['$$\na \\\\ b', '\\$\\$\na \\\\ b'],
   ['看`a', '看`a`'],
+  ['按Ctrl+`打开', '按Ctrl+`打开'],
   ['看`*a`', '看`*a`'],
   ['见[报告](https://a.ex', '见报告'],
   ['图![一](https', '图'],

@@ -3,6 +3,7 @@ import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { decodeLeniently } from '#shared/url.ts'
+import { useBackticks } from './backticks.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useDirections } from './directions.ts'
@@ -142,6 +143,7 @@ function createParser(): MarkdownIt {
     .use(useQuickTables)
     .use(useLines)
     .use(useMails)
+    .use(useBackticks)
     .use(useMarks)
     .use(useTextLinks)
     .use(useDefinitions)

@@ -25,8 +25,10 @@ const isAmount = (before: string, words: string): boolean => /\D$/.test(before) 
 /** "步骤S**2**中" */
 const isNumber = (before: string, words: string, after: string): boolean =>
   /\D$/.test(before) && /^\d$/.test(words) && /^[\p{Script=Han}，。；、]/u.test(after)
+/** "合计(含税)**1,280元**" */
+const ENDS_REMARK = /\([^()]*\p{Script=Han}[^()]*\)$/u
 const isWithinWord = (before: string, words: string, after: string): boolean =>
-  areJoined(before, words) && !isAmount(before, words) && !isNumber(before, words, after)
+  areJoined(before, words) && !ENDS_REMARK.test(before) && !isAmount(before, words) && !isNumber(before, words, after)
 /** "in**spect**ion", "friend**s**", "g**i**bst" and "ein~~e~~**en** Bruder", but not "x**n**2" */
 const isSyllable = (before: string, words: string, after: string): boolean =>
   /^\p{Script=Latin}+$/u.test(words) &&
@@ -53,12 +55,16 @@ const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
 
-/** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*". "COUNTIF(A:A,"*北京*")" */
+/** "*北京*" and "*路" are looked for with their stars. */
+function isSearched(before: string, words: string, after: string): boolean {
+  const quote = /["'“]$/.exec(before)?.[0].replace('“', '”')
+  return quote !== undefined && (after.startsWith(quote) || words.includes(quote))
+}
+/** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*". */
 const isCode = (before: string, words: string, after: string): boolean =>
   (/(?<!\*)\/$/.test(before) && (words.length > 1 || after.startsWith('/'))) ||
   (after.startsWith('/') && words.includes('/*')) ||
-  /[(（][^(（)）]*$/.test(words) ||
-  (/[(,=]["']$/.test(before) && /^["']/.test(after))
+  /[(（][^(（)）]*$/.test(words)
 
 /**
  * "β=0.34**与时间管理β=0.21**均显著", ".34**(p=.004)和.21**(p=.008)", "0.45**（p<0.01），**结论**": stars behind figures tell how sure
@@ -119,6 +125,10 @@ const PLACE = '[省市区县镇乡村路街巷弄号栋楼室]'
 const OWNER = '(?:先生|女士|小姐|公司|集团|银行|医院|学校|大学)'
 const BEGINS_WITH_KIND = new RegExp(String.raw`^(?:${PLACE}(?:$|\*)|${OWNER}.)`, 's')
 const KIND = new RegExp(`^(?:${PLACE}|${OWNER})`)
+/** "姓名*和邮箱*" are to be filled in, and "45 €* (*ohne Kurtaxe). Kinder: 20 €*" has a note. */
+const refersToNote = (before: string, words: string): boolean =>
+  (ENDS_WORD.test(before) && /^[和与或及]\p{L}{2}/u.test(words)) ||
+  (/[(（][^()（）]*$/.test(before) && /^[^()（）]*[)）]/.test(words))
 const hidesNames = (before: string, words: string, after: string): boolean =>
   HIDES_NAME.test(before) ||
   (words.length > 1 && (HIDES_NAME.test(words) || (ENDS_SURNAME.test(before) && ENDS_SURNAME.test(words)))) ||
@@ -149,7 +159,16 @@ export function isMarked(mark: string, before: string, words: string, after: str
         hidesNames(before, words, after),
       ].some(Boolean)
     )
-  if (mark === '*' && (hidesNames(before, words, after) || isCode(before, words, after))) return false
+  if (
+    mark === '*' &&
+    [
+      hidesNames(before, words, after),
+      isCode(before, words, after),
+      isSearched(before, words, after),
+      refersToNote(before, words),
+    ].some(Boolean)
+  )
+    return false
   if (mark === '*' && (isForeign(before, words, after) || isPhrase(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && isJoint(before, words))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)

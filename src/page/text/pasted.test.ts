@@ -38,8 +38,42 @@ it('keeps the exponents and tolerances of a question that is copied from Word or
   const text = '108 秒，光速3×108 m/s\r\n2. e=1.6×10-19C，1st H2O\r\n3. x2-5x=0\r\nØ20+0.0210 H7'
   const read = (type: string) => (type === 'text/html' ? html : text)
   expect(readPastedWords({ files: [], getData: read } as unknown as DataTransfer)).toBe(
-    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H2O\r\n3. x²-5x=0\r\nØ20(+0.021/0) H7',
+    '108 秒，光速3×10⁸ m/s\r\n2. e=1.6×10⁻¹⁹C，1st H₂O\r\n3. x²-5x=0\r\nØ20(+0.021/0) H7',
   )
+})
+
+const MATH =
+  '<span class="katex"><math><msqrt><msup><mi>x</mi><mn>2</mn></msup></msqrt><mo>=</mo><mfrac><mi>b</mi><mrow><mn>2</mn><mi>a</mi></mrow></mfrac></math><span>x<i>2</i>=<i>2a</i><i>b</i></span></span>'
+
+it.each([
+  [
+    'a sequence',
+    '<p>a<sub>n+1</sub>=2a<sub>n</sub>+1，log<sub>2</sub>8，V<sub>max</sub></p>',
+    'an+1=2an+1，log28，Vmax',
+    'aₙ₊₁=2aₙ+1，log₂8，Vmax',
+  ],
+  [
+    'formulas',
+    `<p>已知 ${MATH}，求</p><p>${MATH}</p>`,
+    '已知 \nx\n2\n=\nb\n2\na\nx\n2\n=\n2a\nb，求\n\nx\n2\n=\nb\n2\na\nx\n2\n=\n2a\nb',
+    '已知 √(x²)=b/(2a)，求\n\n√(x²)=b/(2a)',
+  ],
+  [
+    'an old price and date',
+    '<p><del>¥299</del>¥199</p><p><span style="text-decoration: line-through">1月<b>5日</b></span>1月8日</p>',
+    '¥299¥199\n\n1月5日1月8日',
+    '~~¥299~~¥199\n\n~~1月5日~~1月8日',
+  ],
+  [
+    'an order that was taken back',
+    '<style>.xl65\n{color:black;\ntext-decoration:line-through;}</style><table><tr><td class=xl65>A1</td><td class=xl65>¥20</td><td>取消</td></tr></table>',
+    'A1\t¥20\t取消',
+    '~~A1~~\t~~¥20~~\t取消',
+  ],
+  ['nothing but what is done', '<s>买菜</s>', '买菜', '买菜'],
+])('%s is pasted as it was written', (_what, html, text, words) => {
+  const getData = (type: string) => (type === 'text/html' ? html : text)
+  expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(words)
 })
 
 const OPTIONS = '<ol type="A"><li>普通年金现值</li><li>预付年金</li></ol>'
@@ -85,6 +119,38 @@ it('keeps the rows of a table in an article from LibreOffice, which writes each 
   expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(
     '〔2026〕12号\t签发人：王明\n见表：\n中　文\t线速度 (m/min)\n甲厂 一部 苏州\t\n一、属实\n二、同意\n赵子涵\t王丽\t李静\n钱一诺\t王丽\t张玮\n完',
   )
+})
+
+const CELL = (words: string) => `<td><div>${words}</div></td>`
+it.each([
+  [
+    'orders of a shop',
+    `<p>订单</p><table><tr>${CELL('A1')}${CELL('')}${CELL('¥20')}</tr><tr>${CELL('A2')}${CELL('<div>已发</div>顺丰')}${CELL('¥5')}</tr></table><p>完</p>`,
+    '订单\n\nA1\n¥20\nA2\n已发\n顺丰\n¥5\n完',
+    '订单\nA1\t\t¥20\nA2\t已发 顺丰\t¥5\n完',
+  ],
+  [
+    'a timetable',
+    '<ol start="2"><li>查看下列课表</li></ol><table><tr><td></td><td>周一</td></tr><tr><td rowspan="2">上午</td><td>语文</td></tr><tr><td>数学</td></tr></table>',
+    '查看下列课表\n\t周一\n上午\t语文\n数学',
+    '2. 查看下列课表\n\t周一\n上午\t语文\n上午\t数学',
+  ],
+  [
+    'addresses in a sheet',
+    '<table><tr><td>王丽</td><td>上海<br>"梅园"</td><td>5</td></tr></table>',
+    '王丽\t"上海\n""梅园"""\t5\r\n李静\t"梅园"\t6',
+    '王丽\t上海 "梅园"\t5\r\n李静\t"梅园"\t6',
+  ],
+  ['one cell', '<table><tr><td>您好<br>何时发货？</td></tr></table>', '"您好\n何时发货？"\r\n', '您好\n何时发货？\r\n'],
+  [
+    'a lesson',
+    `<table><tr>${CELL('课题')}${CELL('春')}</tr><tr>${CELL('过程')}${CELL('<p>一</p><p>二</p><p>三</p><p>四</p><p>五</p><p>六</p>')}</tr></table>`,
+    '课题\n春\n过程\n一\n二\n三\n四\n五\n六',
+    '课题\n春\n过程\n一\n二\n三\n四\n五\n六',
+  ],
+])('the table of %s keeps its rows, and long cells their lines', (_what, html, text, words) => {
+  const getData = (type: string) => (type === 'text/html' ? html : text)
+  expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(words)
 })
 
 it('every plain field takes a figure of Word as it was written there, and nothing where its form has taken the paste', () => {

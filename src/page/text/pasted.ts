@@ -1,10 +1,11 @@
 /** What a paste brings besides its text. */
-import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { lowerSigns, raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
+import { joinLines, readFormulas } from './pastedFormulas.ts'
 import { findListNumbers } from './pastedLists.ts'
+import { ENDS_LINE, keepRows } from './pastedRows.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
-import { layOutCells, writeTable } from './tableRows.ts'
 
 /** Browsers call every picture so that is no file. */
 export const NAMELESS = 'image.png'
@@ -59,22 +60,45 @@ const AROUND = [
 /** Signs of a text by their places in it. */
 type Signs = Map<number, string>
 
+const STRUCK = 's, del, strike, [style*="line-through"]'
+/** Sheets name the looks of their cells. */
+const STRUCK_CLASS = /\.([\w-]+)\s*\{[^{}]*line-through/g
+/**
+ * "截止1月5日1月8日": nobody could tell which of them was taken out. Programs cut it into several texts, so each has the line that it stands
+ * in. The client's own words have the signs for it, and whoever copies nothing else wants the words.
+ */
+function findStruck(texts: readonly { node: Text }[], text: string, html: string): (Element | null | undefined)[] {
+  const places = [STRUCK, ...[...html.matchAll(STRUCK_CLASS)].map(([, name]) => `.${name}`)].join()
+  const struck = texts.map(({ node: { parentElement } }) =>
+    parentElement?.closest(places) ? parentElement.closest(`${ENDS_LINE}, td, th, body`) : null,
+  )
+  return text.includes('~~') || struck.every(Boolean) ? [] : struck
+}
+
 /** Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. */
-function findExponents(text: string, html: string): Signs {
+function findPlacedSigns(text: string, html: string): Signs {
   const signs: Signs = new Map()
-  if (!/<sup|align: ?super/i.test(html)) return signs
+  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike)\b|line-through/i.test(html)) return signs
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const style of body.querySelectorAll('style, script')) style.remove()
+  const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
   const tolerances = writeTolerances(texts)
+  const struck = findStruck(texts, text, html)
   const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
   for (const [at, piece] of texts.entries()) {
     const words = piece.text.replace(/\s/g, '')
     const start = written.length
+    const formula = formulas.get(piece.node)
+    let plainly = words.split('')
+    if (formula !== undefined) plainly = [formula]
+    else if (tolerances[at] !== piece.text) plainly = [tolerances[at]!]
+    else if (piece.place) plainly = (piece.place === 'over' ? raiseSigns(words) : lowerSigns(words)).split('')
+    if (struck[at] && struck[at] !== struck[at - 1]) plainly[0] = `~~${plainly[0]}`
+    if (struck[at] && struck[at] !== struck[at + 1]) plainly.push(`${plainly.pop()}~~`)
     if (!tolerances[at]) placed.at(-1)!.words += words
-    else if (tolerances[at] !== piece.text) placed.push({ start, words, plainly: [tolerances[at]] })
-    else if (piece.place === 'over') placed.push({ start, words, plainly: raiseSigns(words).split('') })
+    else if (plainly.join('') !== words || piece.place) placed.push({ start, words, plainly })
     written += words
   }
   // Blanks and the ends of lines differ between the two.
@@ -89,6 +113,8 @@ function findExponents(text: string, html: string): Signs {
     }).find((place) => place >= 0)
     if (found === undefined) continue
     from = found
+    const end = places[from + words.length - 1]!
+    if (plainly.length === 1) for (let place = places[from]!; place < end; place++) signs.set(place, '')
     for (let at = 0; at < words.length; at++) signs.set(places[from + at]!, plainly[at] ?? '')
   }
   return signs
@@ -96,39 +122,12 @@ function findExponents(text: string, html: string): Signs {
 
 /** What only the looks of the copied words tell. */
 function keepLooks(text: string, html: string): string {
-  const signs = findExponents(text, html)
+  const signs = findPlacedSigns(text, html)
   for (const [place, number] of findListNumbers(text, html))
     signs.set(place, number + (signs.get(place) ?? text[place]!))
-  return signs.size > 0 ? Array.from(text.split(''), (sign, place) => signs.get(place) ?? sign).join('') : text
-}
-
-/** Cells of a sheet hold no paragraphs. */
-const HAS_PARAGRAPHS = /<t[dh]\b[^>]*>\s*<p\b/i
-
-/** LibreOffice writes every paragraph of a table as a line of its own, and nobody could tell which cells make a row. */
-function keepRows(text: string, html: string): string {
-  if (!HAS_PARAGRAPHS.test(html)) return text
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  for (const end of body.querySelectorAll('td br, th br')) if (end.nextSibling) end.replaceWith('\v')
-  // Short words are spread with wide blanks, which are signs like others.
-  const readLines = ({ textContent }: Element) =>
-    textContent.split('\v').map((line) => line.replace(/[^\S\u3000]+/g, ' ').replace(/^ | $/g, ''))
-  const readCell = (cell: Element) => {
-    const paragraphs = [...cell.querySelectorAll('p')]
-    return paragraphs.length > 0 ? paragraphs.flatMap(readLines) : readLines(cell)
-  }
-  return [...body.querySelectorAll('table')].reduce(
-    (words, table) => {
-      // What a merged cell covers in the rows below it is an empty line of the text.
-      const readLinesAt = (row: HTMLTableCellElement[], at: number) =>
-        [...new Set(row)].flatMap((cell) => (cell.parentElement === table.rows[at] ? readCell(cell) : ['']))
-      const lines = layOutCells(table).flatMap(readLinesAt).join('\n')
-      if (!lines.trim()) return words
-      // A frame around several paragraphs has nothing beside them.
-      return words.replace(lines, () => writeTable(table, (cell, isAlone) => readCell(cell).join(isAlone ? '\n' : ' ')))
-    },
-    text.replaceAll('\r\n', '\n'),
-  )
+  if (signs.size === 0) return text
+  const words = Array.from(text.split(''), (sign, place) => signs.get(place) ?? sign).join('')
+  return joinLines(words)
 }
 
 /** Word writes a line break within a paragraph as a vertical tab, a Mac's programs as a separator that shows as a blank. */

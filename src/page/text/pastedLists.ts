@@ -23,6 +23,8 @@ function writeNumber(number: number, style: string): string {
 
 /** Lines of code are counted, too, and nobody means that. */
 const CODE = 'pre, code, [style*="mono"]'
+/** As much of what follows tells that both texts are the same. */
+const NEAR = 8
 /** Menus and tabs. */
 const HAS_NO_NUMBER = /display:(?! ?list-item)/
 
@@ -68,7 +70,15 @@ export function findListNumbers(text: string, html: string): Map<number, string>
   for (const item of items) item.prepend('\0')
   const parts = body.textContent.replace(/\s/g, '').split('\0')
   const places = [...text.matchAll(/\S/g)].map(({ index }) => index)
-  if (parts.join('').toLowerCase() !== text.replace(/\s/g, '').toLowerCase()) return found
+  // Behind the last item, a table may have its merged cells in each row.
+  const last = parts.pop()!.slice(0, NEAR)
+  if (
+    !text
+      .replace(/\s/g, '')
+      .toLowerCase()
+      .startsWith((parts.join('') + last).toLowerCase())
+  )
+    return found
   let passed = 0
   for (const [index, item] of items.entries()) {
     passed += parts[index]!.length

@@ -1,5 +1,6 @@
 /** A text that is still being written, drawn as if it ended here: half of a mark would flicker through the words. */
 import { createCodeReader } from '#shared/chat/codeBlocks.ts'
+import { BACKTICK } from './backticks.ts'
 
 /** What closes the code block in which a half-written text breaks off. */
 export function findMissingFence(source: string): string {
@@ -13,9 +14,10 @@ export function findMissingFence(source: string): string {
 const finishLink = (line: string) =>
   line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
 
+const FINISHED_CODE = new RegExp(`${BACKTICK}|(\`+)[^\`]+\\1`, 'gi')
 function finishLine(line: string): string {
   // What stands in finished code marks nothing.
-  const open = /`+(?=[^`]*$)/.exec(line.replace(/(`+)[^`]+\1/g, (code) => ' '.repeat(code.length)))
+  const open = /`+(?=[^`]*$)/.exec(line.replace(FINISHED_CODE, (code) => ' '.repeat(code.length)))
   if (!open) return finishLink(line)
   return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
 }

@@ -1,0 +1,71 @@
+/** Formulas of web pages. Their copied text has each sign in a line of its own, most of them twice, and no roots. */
+import { lowerSigns, raiseSigns } from '#shared/raisedSigns.ts'
+
+/** A blank behind it has only "sin", whose angle follows. */
+const enclose = (text: string) => ([...text].length > 1 && !text.endsWith(' ') ? `(${text})` : text.trim())
+const raise = (text: string) => {
+  const raised = raiseSigns(text.replace('∘', '°'))
+  return raised !== text || /^[′″‴]$/.test(text) ? raised : `^${enclose(text)}`
+}
+const lower = (text: string) => (lowerSigns(text) === text ? `_${enclose(text)}` : lowerSigns(text))
+
+/** What stands over letters. */
+const CROWNS: Readonly<Record<string, string>> = {
+  '^': '\u0302',
+  '~': '\u0303',
+  '→': '\u20D7',
+  '\u20D7': '\u20D7',
+  '¯': '\u0305',
+  ˉ: '\u0305',
+  '‾': '\u0305',
+  '˙': '\u0307',
+}
+const crown = (text: string, sign: string) =>
+  CROWNS[sign] ? text.replace(/\p{L}/gu, `$&${CROWNS[sign]}`) : text + raise(sign)
+
+/** With the texts of its parts, and the same where several signs of one stand in brackets. */
+const SHAPES: Readonly<Record<string, (texts: readonly string[], enclosed: readonly string[]) => string>> = {
+  annotation: () => '',
+  mfrac: (_texts, [over, under]) => `${over}/${under}`,
+  msup: ([, over = ''], [base]) => base + raise(over),
+  msub: ([, under = ''], [base]) => base + lower(under),
+  msubsup: ([, under = '', over = ''], [base]) => base + lower(under) + raise(over),
+  mover: ([base = '', over = '']) => crown(base, over),
+  munder: ([base, under = '']) => base + lower(under),
+  munderover: ([base, under = '', over = '']) => base + lower(under) + raise(over),
+  msqrt: (texts) => `√(${texts.join('')})`,
+  mroot: ([base, degree = '']) => `${raiseSigns(degree)}√(${base})`,
+  mtr: (texts) => texts.join(' ').trim(),
+  mtable: (texts) => texts.join('; '),
+}
+
+/** As one would type it: (a+b)/2, x², √(y). */
+function writeFormula(element: Element): string {
+  const parts = [...element.children]
+  // "sin" and its angle have a sign between them that nobody sees.
+  if (parts.length === 0 && element.localName !== 'annotation')
+    return element.textContent.replaceAll('\u2061', ' ').replace(/[\u200B\u2062-\u2064]/g, '')
+  const texts = parts.map(writeFormula)
+  const enclosed = texts.map((text, at) => (parts[at]!.children.length > 0 ? enclose(text) : text))
+  return SHAPES[element.localName]?.(texts, enclosed) ?? texts.join('')
+}
+
+const DISPLAYED = '.katex-display, [display="true"], [display="block"]'
+/** Stands where a formula goes on with its line, which browsers break there. */
+const JOINT = '\uE000'
+export const joinLines = (text: string): string => text.replace(/(?<!\n)\n\uE000|\uE000\n(?!\n)|\uE000/g, '')
+
+/** Makes each formula one text, and tells what is to stand there. */
+export function readFormulas(page: Element): Map<Node, string> {
+  const formulas = new Map<Node, string>()
+  for (const math of page.querySelectorAll('math')) {
+    const frame = math.closest('.katex, .MathJax, mjx-container') ?? math
+    const [before, after] = [frame.previousSibling, frame.nextSibling].map((beside) =>
+      beside?.textContent?.trim() && !frame.closest(DISPLAYED) ? JOINT : '',
+    )
+    const text = document.createTextNode(frame.textContent)
+    formulas.set(text, before + writeFormula(math) + after)
+    frame.replaceWith(text)
+  }
+  return formulas
+}
