@@ -256,6 +256,23 @@ it('figures that are selected from the middle of a row on stay in their columns'
   ])
 })
 
+it.each([
+  ['some rows', 4, 9],
+  ['a part of one row', 5, 7],
+])('versions keep their last zero and hours add up where %s are selected without their heads', (_what, from, to) => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown(
+    '|软件|版本|评分|用时|\n|---|---|---|---|\n|甲|2.1|3.5|0:20|\n|乙|4.0|4.0|1:30:00|\n|丙|3.2|4.1|0:45|',
+  )
+  document.body.append(words)
+  const cells = words.querySelectorAll('td')
+  getSelection()!.setBaseAndExtent(cells[from]!.firstChild!, 0, cells[to]!.firstChild!, cells[to]!.textContent.length)
+  const copied = document.createElement('div')
+  copied.innerHTML = catchCopy(words, copyCells).get('text/html')!
+  const formats = [...copied.querySelector('tr')!.cells].slice(-3).map((cell) => cell.getAttribute('sdnum'))
+  expect(formats).toEqual(['1033;0;@', '1033', '1033;1033;[HH]:MM:SS'])
+})
+
 it('words that are dragged into an article come without the looks of the client, like copied ones; a picture keeps its address', () => {
   const release = dragAsCopied()
   document.body.innerHTML = '<p>见《印刷工业》2024年第1期</p>'

@@ -12,10 +12,12 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
   if (markup !== undefined) event.clipboardData!.setData('text/html', markup)
 }
 
+/** A mobile number is none: in a narrow column Excel shows "1.38E+10". */
 const AMOUNT =
-  /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+(?:e[-+]?\d{1,2})?)?\s*%?\)?$/i
+  /^(?!1[3-9]\d{9}$)[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+(?:e[-+]?\d{1,2})?)?\s*%?\)?$/i
 /** With its time, too: whoever copies orders wants them by month. */
-const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}(?: \d{1,2}:\d\d(?::\d\d)?)?$/
+const DAY =
+  /^(?:\d{4}([-/])\d{1,2}\1\d{1,2}(?: \d{1,2}:\d\d(?::\d\d)?)?|\d{4}年\d{1,2}月\d{1,2}日|[0-3]?\d\.[01]?\d\.(?:19|20)\d\d)$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
 const TYPED_SIGNS: Record<string, string> = {
   '−': '-',
@@ -33,7 +35,7 @@ const typeAmounts = (text: string) =>
   text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
 /** Hours that are added up. Elsewhere "1:50" is a scale. */
-const HOURS = /^(\d{1,4}):([0-5]\d)$/
+const HOURS = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?$/
 const COUNTS_HOURS = /工时|时长|用时|小时/
 
 /**
@@ -99,12 +101,52 @@ function addValue(cell: Element, words: string): void {
 const findHead = (cell: Element): string =>
   cell.closest('table')?.querySelector('tr')?.children[(cell as HTMLTableCellElement).cellIndex]?.textContent ?? ''
 
+const readColumn = (cell: Element): string[] =>
+  Array.from(
+    cell.closest('table')!.rows,
+    ({ cells }) => cells[(cell as HTMLTableCellElement).cellIndex]?.textContent ?? '',
+  )
+
 /** Both programs reckon in days. */
 function addHours(cell: Element, words: string): void {
-  const [, hours = '', minutes = ''] = HOURS.exec(words) ?? []
-  cell.setAttribute('sdval', String((Number(hours) + Number(minutes) / 60) / 24))
-  setFormat(cell, { calc: Number(hours) < 24 ? 'HH:MM' : '[HH]:MM:SS', excel: String.raw`[h]\:mm` })
+  const hasSeconds = readColumn(cell).some((length) => HOURS.exec(length.trim())?.[3])
+  // Beside "1:57:45", "27:30" is less than half an hour.
+  const length = hasSeconds && !HOURS.exec(words)![3] ? `0:${words}` : words
+  if (length !== words) cell.textContent = length
+  const [hours = 0, minutes = 0, seconds = 0] = length.split(':').map(Number)
+  cell.setAttribute('sdval', String((hours * 3600 + minutes * 60 + seconds) / 86_400))
+  setFormat(cell, {
+    calc: hours < 24 && !hasSeconds ? 'HH:MM' : '[HH]:MM:SS',
+    excel: hasSeconds ? String.raw`[h]\:mm\:ss` : String.raw`[h]\:mm`,
+  })
 }
+
+/** Calc brings each of these along in one language, by the sign behind the first figure: without a time, with minutes, with seconds. */
+const DAY_FORMATS: Record<string, readonly string[]> = {
+  '-': ['4105;4105;YYYY-MM-DD', '4105;4105;YYYY-MM-DD HH:MM', '4105;4105;YYYY-MM-DD HH:MM:SS'],
+  '/': ['2052;2052;YYYY/M/D', '1041;1041;YYYY/M/D H:MM', '1041;1041;YYYY/M/D H:MM:SS'],
+  年: ['2052;2052;YYYY"年"M"月"D"日"'],
+  '.': ['1033;1031;DD.MM.YYYY'],
+}
+const FIRST_DAY = Date.UTC(1899, 11, 30)
+
+/** Without its value a day is a word for Calc, which sorts "2027/1/15" before "2027/1/5". */
+function addDay(cell: Element, words: string): void {
+  const parts = words.match(/\d+/g)!.map(Number)
+  const sign = /\D/.exec(words)![0]
+  const [year = 0, month = 0, day = 0, ...time] = sign === '.' ? parts.toReversed() : parts
+  const date = new Date(Date.UTC(year, month - 1, day, ...time))
+  // The 30th of February would become a day of March.
+  if (date.getUTCMonth() !== month - 1) return
+  cell.setAttribute('sdval', String((date.getTime() - FIRST_DAY) / 86_400_000))
+  cell.setAttribute('sdnum', DAY_FORMATS[sign]![Math.max(0, time.length - 1)]!)
+}
+
+/** Nobody adds up versions and clauses, and of "4.0" Calc would leave "4". */
+const NAMES_PARTS = /(?:版本号?|[型编序货]号|编码|章节|条款|version)$/i
+const isNamed = (cell: Element, words: string): boolean =>
+  /^\d+\.\d+$/.test(words) &&
+  [findHead(cell), cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))
 
 /** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
 function listBracketed(table: HTMLTableElement): Element[] {
@@ -124,13 +166,18 @@ function writeOutCells(content: ParentNode): void {
     const words = cell.textContent.trim()
     const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
     const isInBrackets = isNumbering || (/^[(（]/.test(words) && bracketed.has(cell))
-    if (AMOUNT.test(typeSigns(words)) && !isInBrackets) {
+    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isNamed(cell, words)) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       addValue(cell, typeSigns(words))
     } else if (HOURS.test(words) && COUNTS_HOURS.test(findHead(cell))) addHours(cell, words)
+    else if (DAY.test(words)) addDay(cell, words)
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
-    else if (words && !DAY.test(words)) setFormat(cell, { calc: '@', excel: String.raw`\@` })
+    else if (words) setFormat(cell, { calc: '@', excel: String.raw`\@` })
   }
+  // Calc shows nothing as struck out: there, a cell that no longer counts is at least pale.
+  for (const struck of content.querySelectorAll('td s, th s'))
+    if (struck.textContent.trim() === struck.closest('td, th')!.textContent.trim())
+      struck.innerHTML = `<font color="#808080">${struck.innerHTML}</font>`
   // Excel would make a row of each line.
   for (const end of content.querySelectorAll('td br, th br')) end.setAttribute('style', 'mso-data-placement:same-cell')
 }
@@ -155,7 +202,8 @@ function alignColumns(tables: readonly HTMLTableElement[]): void {
     for (const [at, cell] of cells.entries()) cell.setAttribute('width', String(Math.round(signs[at]! * scale)))
 }
 
-export function prepareTables(content: ParentNode): void {
+/** Whoever selects some rows leaves out the names of their columns, which tell how to write them: then they come as `heads`. */
+export function prepareTables(content: ParentNode, heads?: Element): void {
   const tables = [...content.querySelectorAll('table')]
   for (const table of tables) {
     table.setAttribute('border', '1')
@@ -163,7 +211,9 @@ export function prepareTables(content: ParentNode): void {
     table.setAttribute('width', '100%')
     table.setAttribute('style', 'border-collapse: collapse')
   }
+  if (heads) content.querySelector('tr')?.before(heads)
   writeOutCells(content)
+  heads?.remove()
   alignColumns(tables)
 }
 
@@ -358,6 +408,13 @@ function holdColumns(first: HTMLTableCellElement, copied: HTMLTableRowElement, i
   }
 }
 
+/** The names of the columns that are selected. Cells of a single row come without those before them. */
+function copyHeads(first: HTMLTableCellElement, isFollowed: boolean): Element {
+  const heads = first.closest('table')!.rows[0]!.cloneNode(true) as HTMLTableRowElement
+  if (!isFollowed) heads.replaceChildren(...[...heads.cells].slice(first.cellIndex))
+  return heads
+}
+
 /** Cells that are selected, in the table around them. */
 export function copyCells(event: ClipboardEvent): void {
   const range = readRange(event.currentTarget as Element)
@@ -376,7 +433,7 @@ export function copyCells(event: ClipboardEvent): void {
   const first = findElement(range.startContainer)?.closest<HTMLTableCellElement>('td, th')
   const [row, next] = copied.querySelectorAll('tr')
   if (first && row) holdColumns(first, row, next !== undefined)
-  prepareTables(copied)
+  prepareTables(copied, first ? copyHeads(first, next !== undefined) : undefined)
   const text = typeAmounts(readMarkedText(copied))
   writeOutBlanks(copied)
   put(event, text, copied.innerHTML)

@@ -92,6 +92,13 @@ it.each([
   ['¥1,280', '1280', '2052;2052;￥#,##0;-￥#,##0'],
   ['-$3.2', '-3.2', '1033;1033;$#,##0.00;-$#,##0.00'],
   ['€1,280.00', '1280', '1082;1082;€#,##0.00;-€#,##0.00'],
+  ['13800138000', null, '1033;0;@'],
+  ['2027-01-05', '46392', '4105;4105;YYYY-MM-DD'],
+  ['2027/1/5 6:00', '46392.25', '1041;1041;YYYY/M/D H:MM'],
+  ['2027年1月5日', '46392', '2052;2052;YYYY"年"M"月"D"日"'],
+  ['05.01.2027', '46392', '1033;1031;DD.MM.YYYY'],
+  ['2027-02-30', null, null],
+  ['10.20.0030', null, '1033;0;@'],
 ])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
   const template = document.createElement('template')
   template.innerHTML = buildFormattedCopy(`|项目|支出|\n|---|---|\n|（1）|${figure}|`)
@@ -102,6 +109,8 @@ it.each([
     '8471.30': String.raw`0\.00`,
     '17.0': String.raw`0\.0`,
     '1E5': String.raw`\@`,
+    '13800138000': String.raw`\@`,
+    '10.20.0030': String.raw`\@`,
     '+1.50': String.raw`\+0\.00`,
   }[figure]
   expect(cell!.getAttribute('style')).toBe(excel ? `mso-number-format:'${excel}'` : null)
@@ -113,6 +122,23 @@ it('adds up hours, and leaves a scale as it is', () => {
   const cells = [...template.content.querySelectorAll('td')].map((cell) => cell.getAttribute('sdnum'))
   expect(cells.slice(1, 3)).toEqual(['1033;0;@', '1033;1033;[HH]:MM:SS'])
   expect(cells.slice(4, 6)).toEqual(['1033;0;@', '1033;1033;HH:MM'])
+})
+
+it('takes "27:30" for minutes beside lengths that have seconds', () => {
+  const html = buildFormattedCopy('|段|用时|\n|---|---|\n|10|27:30|\n|半程|1:57:45|')
+  const lengths = Array.from(html.matchAll(/sdval="([^"]*)"[^>]*>([\d:]+)/g), ([, days, words]) => [
+    words,
+    Math.round(Number(days) * 86_400),
+  ])
+  expect(lengths).toEqual([
+    ['0:27:30', 1650],
+    ['1:57:45', 7065],
+  ])
+})
+
+it('shows what is struck out as pale in Calc, unless something in its cell still counts', () => {
+  const html = buildFormattedCopy('|茶|糖|\n|---|---|\n|~~12~~|~~15~~ 9|')
+  expect(html.match(/<s>.*?<\/s>/g)).toEqual(['<s><font color="#808080">12</font></s>', '<s>15</s>'])
 })
 
 it('takes a standard error for no loss', () => {
