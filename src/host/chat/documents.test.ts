@@ -706,6 +706,46 @@ describe('what the agent gets for a question', () => {
     const text = chosen.map((chunk) => chunk.text).join('\n')
     expect(sales.slice(52, 65).filter(([, number]) => !text.includes(String(number)))).toEqual([])
   })
+  describe('of a price list whose brands and families stand alone above their rows', async () => {
+    const brands = ['伟星', '日丰', '【联塑】', '国标', '金牛', '中财', '公元', '皮尔萨', '顾地', '白蝶', '普通']
+    const names = ['角阀', '止回阀', '铜球阀', '弯头', '三通', '地漏', '水表', '补芯', '丝堵', '过滤器']
+    const places = new Map<number, string>()
+    const rows = brands.flatMap((brand) => [
+      [brand],
+      ...['PPR管件', '镀锌管件'].flatMap((family) => [
+        [family],
+        ...names.flatMap((name) =>
+          ['DN15', 'DN20', 'DN25', 'DN32', 'DN40', 'DN50', 'DN65'].map((size) => {
+            places.set(1000 + places.size, [brand, family].join('\n'))
+            return [name, size, '个', 999 + places.size]
+          }),
+        ),
+        // These belong to the same brand, and others of it may follow.
+        ['以上价格不含税'],
+        ['弯头'],
+        ['小计', null, null, 9],
+        ['对丝', 'DN15', '个', 8],
+      ]),
+    ])
+    const sheet = XLSX.utils.aoa_to_sheet([['批发价目表'], ['品名', '规格', '单位', '批发价'], ...rows])
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '价目'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const documentChunks = buildDocumentChunks((await parse('价目.xlsx', file)).data!.sections)
+    it('tells them with each passage', () => {
+      const wrong = documentChunks.slice(1).filter(({ head, text }) => {
+        const place = places.get(Number(text.split('\n')[0]!.split('\t')[3]))
+        return place && head !== `品名\t规格\t单位\t批发价\n${place}`
+      })
+      expect([documentChunks.length > 20, wrong]).toEqual([true, []])
+    })
+    it.each([
+      ['联塑的镀锌弯头DN50多少钱', '弯头\tDN50', '【联塑】\n镀锌管件'],
+      ['公元的镀锌丝堵有吗', '丝堵\tDN15', '公元\n镀锌管件'],
+    ])('gives the row for "%s"', (question, article, place) => {
+      const [chosen] = selectRelevantChunks({ documentChunks }, question, 1200)
+      const prices = [...chosen!.text.matchAll(new RegExp(`${article}\t个\t(\\d+)`, 'g'))]
+      expect(prices.map(([, price]) => places.get(Number(price)))).toContain(place)
+    })
+  })
   it('tells of each carton in a packing list its bill of lading, under the names of its columns', async () => {
     const cartons = [...Array(300).keys()].map((at) => [
       at % 100 ? null : `MSKU123456${at / 100}`,

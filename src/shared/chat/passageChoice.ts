@@ -2,7 +2,7 @@
 import { readChineseNumber } from '../chineseNumbers.ts'
 import { cutText as takeStart } from '../values.ts'
 import { dropParts, findParts, writeAlike } from './partNumbers.ts'
-import { BELOW, cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import { BELOW, cutPassages, isGroupRow, listGroups, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
 
@@ -119,7 +119,9 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
  * for "总结这份合同" the beginning of a contract says most.
  */
 function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
-  const scores = chunks.map(({ label, text }) => scoreTerms([...label.split(BELOW), text].join('\n'), terms))
+  const scores = chunks.map(({ label, head = '', text }) =>
+    scoreTerms([...label.split(BELOW), head, text].join('\n'), terms),
+  )
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
     if (isClause(term)) return 1
@@ -209,29 +211,57 @@ export const writePassage = ({ label, head, text }: DocumentChunk) =>
   `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
 export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
+interface Row {
+  text: string
+  /** With the brand or family that it stands under. */
+  words: string
+}
+
+function listRows({ head = '', text }: DocumentChunk): Row[] {
+  const rows = writeAlike(`${head}\n${text}`).split('\n')
+  const groups = listGroups(rows, 1)
+  return rows
+    .map((row, at) => ({ text: row, words: row.includes('\t') ? [...groups[at]!, row].join('\n') : row }))
+    .slice(head.split('\n').length)
+}
+
 /** There is room for all of them. */
 const FEW_PASSAGES = 10
-/** Of many rows with "DN50", those are meant that hold most of the question's other words, too. */
-function findHolders(texts: readonly string[], part: RegExp, terms: readonly string[]): number[] {
-  const holders = [...texts.keys()].filter((at) => part.test(texts[at]!))
-  if (holders.length <= FEW_PASSAGES) return holders
-  const matches = holders.map((at) => {
-    const rows = texts[at]!.split('\n').filter((row) => part.test(row))
-    return Math.max(...rows.map((row) => terms.filter((term) => row.includes(term)).length))
+/**
+ * Of many rows with "DN50", those are meant that hold most of the question's other words, too. Of "角阀、铜球阀DN50" no row holds
+ * both: each is meant unless another one has all of its words and more. Longer matches give a passage a larger share.
+ */
+function findHolders(passages: readonly Row[][], part: RegExp, terms: readonly string[]): Map<number, number> {
+  const holders = passages.flatMap((rows, at) => {
+    const own = rows.filter(({ text }) => part.test(text))
+    return own.length > 0 ? [{ at, own }] : []
   })
-  const most = Math.max(...matches)
-  const best = holders.filter((_, place) => matches[place] === most)
-  return best.length <= texts.length / 2 ? best : []
+  if (holders.length <= FEW_PASSAGES) return new Map(holders.map(({ at }) => [at, 1]))
+  const found = holders.flatMap(({ at, own }) =>
+    own.map(({ words }) => ({ at, held: terms.filter((term) => words.includes(term)) })),
+  )
+  const best: string[][] = []
+  const shares = new Map<number, number>()
+  for (const { at, held } of found.toSorted((one, other) => other.held.length - one.held.length)) {
+    const known = best.find((more) => held.every((term) => more.includes(term)))
+    if (!known) best.push(held)
+    if ((known ?? held).length === held.length && !shares.has(at))
+      shares.set(at, (held.length + 1) / (best[0]!.length + 1))
+  }
+  const fullest = [...shares].filter(([, share]) => share === 1)
+  return new Map([[...shares], fullest].find((some) => some.length <= passages.length / 2))
 }
 
 /** A part number that stands in few places says more than words that stand everywhere. The rarest of several comes first. */
 function scoreParts(chunks: readonly DocumentChunk[], query: string, terms: readonly string[]): number[] {
-  const parts = findParts(query)
-  const texts = parts.length > 0 ? chunks.map(({ text }) => writeAlike(text)) : []
+  const groups = chunks.flatMap(({ head = '' }) => writeAlike(head).split('\n').filter(isGroupRow))
+  const namesGroup = groups.some((group) => terms.some((term) => group.includes(term)))
+  const parts = [...findParts(query), ...(namesGroup ? [/\t/] : [])]
+  const passages = parts.length > 0 ? chunks.map(listRows) : []
   const scores = chunks.map(() => 0)
   for (const part of parts) {
-    const holders = findHolders(texts, part, terms)
-    for (const at of holders) scores[at]! += 1 + 1 / holders.length
+    const holders = findHolders(passages, part, terms)
+    for (const [at, share] of holders) scores[at]! += share + 1 / holders.size
   }
   return scores
 }

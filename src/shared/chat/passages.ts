@@ -5,7 +5,7 @@ export interface Passage {
   /** Where it stands in the document. */
   label: string
   text: string
-  /** The names of the columns, for rows from further down in a table. */
+  /** For rows from further down in a table: the names of its columns, then the brand or family that the rows stand under. */
   head?: string
 }
 
@@ -70,6 +70,41 @@ function findHead(rows: readonly string[]): { from: number; to: number } | undef
   return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
 }
 
+/** "一 | 客厅" stands above "1 | 地砖 | 20", and so does a name beside an empty cell. */
+const GROUP_NUMBER = /^(?:[（(]?[一二三四五六七八九十]{1,3}[）)]?[、.．]?)?\t/
+/** A brand, family or room alone in its row, above the rows that belong to it. */
+export const isGroupRow = (row: string): boolean => row !== '' && !row.replace(GROUP_NUMBER, '').includes('\t')
+/** "以上含税，不含运费" or "小计" may stand alone, too, and end no brand. */
+const REMARK = /[，。；！？,;!?]|[：:](?=.)|^(?:[小合总共]计|以上)/
+const MOST_GROUP_LENGTH = 60
+const MOST_GROUPS = 3
+const dropFigures = (text: string) => text.replace(/\d/g, '')
+
+/**
+ * For each row those that it stands under. A brand may stand right above its first family: the next family takes the place of that
+ * one alone. `leastNested` tells how often this must be seen, as a brand that is sold out has no rows either.
+ */
+export function listGroups(rows: readonly string[], leastNested = 2): string[][] {
+  const articles = new Set(rows.filter((row) => !isGroupRow(row)).map((row) => dropFigures(row.split('\t', 1)[0]!)))
+  // "角阀DN50" without a price is no brand where "角阀DN40" has one.
+  const areNames = rows.map((row) => isGroupRow(row) && !REMARK.test(row) && !articles.has(dropFigures(row)))
+  const isFirst = (at: number) => areNames[at]! && !areNames[at - 1]
+  const isNested = rows.filter((_, at) => isFirst(at) && areNames[at + 1]).length >= leastNested
+  let open: string[] = []
+  let remark: string[] = []
+  return rows.map((row, at) => {
+    if (isFirst(at)) {
+      const depth = areNames.slice(at, at + MOST_GROUPS).indexOf(false)
+      open = isNested && depth > 0 ? open.slice(0, -depth) : []
+    }
+    if (areNames[at]) remark = []
+    const above = [...open, ...remark]
+    if (areNames[at]) open = [...open, row.slice(0, MOST_GROUP_LENGTH)].slice(-MOST_GROUPS)
+    else if (isGroupRow(row)) remark = [row.slice(0, MOST_GROUP_LENGTH)]
+    return above
+  })
+}
+
 /** At the end of a sentence, where there is one. */
 const splitLine = (line: string) =>
   line.length > MOST_PASSAGE_LENGTH ? (line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [line]
@@ -81,9 +116,12 @@ function readLines(text: string): Line[] {
     const rows = block.split('\n')
     const { from = 0, to = -1 } = (rows.length > 1 && block.includes('\t') && findHead(rows)) || {}
     const names = rows.slice(from, to + 1).map((row) => row.slice(0, MOST_HEAD_LENGTH))
-    const head = names.join('\n')
+    // Where each brand has the names of the columns again, the first one stands above them.
+    const start = rows.includes(rows[to]!, to + 1) ? 0 : to + 1
+    const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
     for (const [at, row] of rows.entries()) {
-      for (const piece of splitLine(row)) lines.push({ text: piece, index, head: at > to ? head : '' })
+      const head = at > to ? [...names, ...(groups[at - start] ?? [])].join('\n') : ''
+      for (const piece of splitLine(row)) lines.push({ text: piece, index, head })
       index += 1
     }
     lines.push({ text: '', index, head: '' })

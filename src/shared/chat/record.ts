@@ -7,7 +7,7 @@ export interface DocumentChunk {
   id: string
   label: string
   text: string
-  /** The names of the columns, for rows from further down in a table. */
+  /** For rows from further down in a table: the names of its columns, then the brand or family that the rows stand under. */
   head?: string
 }
 

@@ -225,6 +225,19 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, 'DN50的球阀还有几个', 30)
     expect(chosen?.id).toBe('20')
   })
+  it('finds each of several parts that somebody wants in one size', () => {
+    const wanted = new Map([
+      [10, '角阀'],
+      [20, '铜球阀'],
+    ])
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: `角阀\tDN50\n铜球阀\tDN50\n${wanted.get(id) ?? '闸阀'}\tDN20`,
+    }))
+    const chosen = selectRelevantChunks({ documentChunks }, '角阀 铜球阀DN20的批发价', 60)
+    expect(chosen.map(({ id }) => id)).toEqual(['10', '20'])
+  })
   it('gives all that tells the drafts of an essay apart, or says that there is no room for it', () => {
     const NAMES = ['v1', 'v2', 'v3', 'v3_final', 'v3_final(2)']
     const compare = (names: string[], pages: number) => {
