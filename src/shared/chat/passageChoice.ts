@@ -178,7 +178,9 @@ function findCodes(question: string): RegExp | undefined {
   return new RegExp(String.raw`(?<!\d)(?:${[...new Set(codes)].slice(0, MOST_CODES).join('|')})(?!\d)`)
 }
 
-const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
+/** Behind the name of a sheet, for what stands over its cells. */
+export const BOXES = ' 文本框'
+const SHEET = new RegExp(`^工作表 (.+?)(?: 第 \\d+–\\d+ 行|${BOXES}(?:（\\d+）)?)?$`)
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
 /** "9(5)" is a class, and another one than "19(5)". */
