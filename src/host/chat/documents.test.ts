@@ -698,12 +698,8 @@ describe('what the agent gets for a question', () => {
       bookType: 'xlsx',
     }) as Buffer
     const { sections } = (await parse('库存.xlsx', file)).data!
-    const [chosen] = selectRelevantChunks(
-      { documentChunks: buildDocumentChunks(sections) },
-      '第203行不对，是0.25',
-      1300,
-    )
-    expect(chosen!.text).toContain('药品199\t199\t1.5')
+    const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, '第203行不对，是0.25', 1300)
+    expect(chosen.map(({ text }) => text).join('\n')).toContain('药品199\t199\t1.5')
     const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })

@@ -103,16 +103,58 @@ function scoreClause(text: string, clause: string): number {
 
 const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 
+const weighLength = (term: string) => Math.min(Math.max(term.length, 2), 12)
+
 /** What each term adds to the score of a passage. */
 function scoreTerms(text: string, terms: readonly string[]): number[] {
   const passage = readWords(text)
-  return terms.map((term) =>
-    isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
-  )
+  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * weighLength(term)))
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 
 export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
+
+const ROW_WEIGHT = 5
+
+/** "jigsaws" are found in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
+function createFinder(term: string): (text: string) => boolean {
+  if (/^\d+$/.test(term)) {
+    const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
+    return (text) => whole.test(text)
+  }
+  const stem = /^[a-z]{8,}$/.test(term) ? term.slice(0, 6) : term.replace(/(?<=^[a-z]{2,}[^s])s$/, '')
+  return (text) => text.includes(stem)
+}
+
+/**
+ * How much of the question the best row of each passage holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both,
+ * and few in one row. Rows that begin empty go on with the one before.
+ */
+function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
+  const wanted = terms.filter((term) => !isClause(term))
+  const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
+  // The names of columns come with every passage.
+  const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
+  let rows = 0
+  const found = chunks.map(({ text }) => {
+    const body = text.split('\n').filter((line) => !heads.has(line))
+    const passage = readWords(text)
+    const known = finders.filter(({ isIn }) => isIn(passage))
+    return body
+      .join('\n')
+      .split(/\n(?!\t)/)
+      .map((row) => {
+        const words = readWords(row)
+        const held = known.filter(({ isIn }) => isIn(words))
+        rows += 1
+        for (const finder of held) finder.rows += 1
+        return held
+      })
+  })
+  const weigh = (finder: (typeof finders)[number]) =>
+    weighLength(finder.term) * Math.log((rows + 1) / (finder.rows + 0.5))
+  return found.map((each) => Math.max(...each.map((held) => sum(held.map(weigh)))))
+}
 
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
@@ -127,7 +169,8 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
-  return scores.map((score) => sum(score.map((value, at) => value * weights[at]!)))
+  const rows = scoreRows(chunks, terms)
+  return scores.map((score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * rows[at]!)
 }
 
 /** "第2003行不对": the passages of a sheet tell their rows. */

@@ -181,6 +181,28 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, '关于算法，他的原话是什么？', 25)
     expect(chosen?.id).toBe('3')
   })
+  it.each([
+    [
+      '华联超市买的打印机是谁卖的',
+      '华联超市\t打印机\t张伟',
+      '华联超市\t考勤机\t李娜\n东方宾馆\t打印机\t李娜\n华联超市\t考勤机\t李娜',
+    ],
+    [
+      'How many Bosch jigsaws do we have?',
+      'Bosch\tjigsaw\t12',
+      'Bosch\tdrill\t12\nMakita\tjigsaw\t12\nBosch\tdrill\t9',
+    ],
+    ['Wer wohnt im Gartenweg 23?', 'Roth\tGartenweg 23', 'Koch\tGartenweg 123\nKlein\tGartenweg 235'],
+    ['Wie viele Urlaubstage habe ich?', 'Der Jahresurlaub beträgt 30 Tage.', 'Wie viele Anträge habe ich gestellt?'],
+  ])('finds for "%s" the row that holds most of it', (question, row, others) => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: id === 20 ? row : others,
+    }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, question, 40)
+    expect(chosen?.id).toBe('20')
+  })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
     const documentChunks = [...Array(30).keys()].map((id) => ({
