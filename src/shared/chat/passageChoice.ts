@@ -116,11 +116,19 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
 
 const ROW_WEIGHT = 5
 
-/** "jigsaws" are found in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
+/** "8月", and what is too short for a word: "6号楼". */
+const SHORT_FIGURE = /(?<!\d)(?:(?:1[0-2]|0?[1-9]) ?月|\d(?!\d))/g
+
+/** "8月" is found in "2026-08-15", "jigsaws" in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
 function createFinder(term: string): (text: string) => boolean {
   if (/^\d+$/.test(term)) {
     const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
     return (text) => whole.test(text)
+  }
+  if (/^\d+ ?月$/.test(term)) {
+    const month = Number.parseInt(term, 10)
+    const written = new RegExp(`(?:19|20)\\d\\d[-/.年]0?${month}(?!\\d)|(?<!\\d)0?${month} ?月`)
+    return (text) => written.test(text)
   }
   const stem = /^[a-z]{8,}$/.test(term) ? term.slice(0, 6) : term.replace(/(?<=^[a-z]{2,}[^s])s$/, '')
   return (text) => text.includes(stem)
@@ -130,8 +138,8 @@ function createFinder(term: string): (text: string) => boolean {
  * How much of the question the best row of each passage holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both,
  * and few in one row. Rows that begin empty go on with the one before.
  */
-function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
-  const wanted = terms.filter((term) => !isClause(term))
+function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): number[] {
+  const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
   const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
   // The names of columns come with every passage.
   const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
@@ -160,7 +168,7 @@ function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[]): 
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
  */
-function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
+function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): number[] {
   const scores = chunks.map(({ label, text }) => scoreTerms([...label.split(BELOW), text].join('\n'), terms))
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
@@ -169,7 +177,7 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
-  const rows = scoreRows(chunks, terms)
+  const rows = scoreRows(chunks, terms, query)
   return scores.map((score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * rows[at]!)
 }
 
@@ -304,7 +312,7 @@ export function selectRelevantChunks(
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const terms = extractSearchTerms(query)
   const parts = scoreParts(documentChunks, query, terms)
-  const scores = scorePassages(documentChunks, terms).map((score, position) => {
+  const scores = scorePassages(documentChunks, terms, query).map((score, position) => {
     const chunk = documentChunks[position]!
     return (
       score +

@@ -192,6 +192,12 @@ describe('passages of a document', () => {
       'Bosch\tjigsaw\t12',
       'Bosch\tdrill\t12\nMakita\tjigsaw\t12\nBosch\tdrill\t9',
     ],
+    [
+      '8月份宾馆买了什么',
+      '2026-08-05\t宾馆\t白板',
+      '2026-07-08\t宾馆\t白板\n2026-08-05\t书店\t白板\n2026-07-08\t宾馆\t柜子',
+    ],
+    ['6号楼302是谁', '6号楼\t302\t李娜', '16号楼\t302\t王强\n6号楼\t301\t张伟\n6号楼\t303\t赵敏'],
     ['Wer wohnt im Gartenweg 23?', 'Roth\tGartenweg 23', 'Koch\tGartenweg 123\nKlein\tGartenweg 235'],
     ['Wie viele Urlaubstage habe ich?', 'Der Jahresurlaub beträgt 30 Tage.', 'Wie viele Anträge habe ich gestellt?'],
   ])('finds for "%s" the row that holds most of it', (question, row, others) => {
