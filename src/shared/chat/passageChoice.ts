@@ -134,11 +134,17 @@ function createFinder(term: string): (text: string) => boolean {
   return (text) => text.includes(stem)
 }
 
+interface Row {
+  text: string
+  score: number
+}
+const findBest = (rows: readonly Row[]) => Math.max(...rows.map(({ score }) => score))
+
 /**
- * How much of the question the best row of each passage holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both,
- * and few in one row. Rows that begin empty go on with the one before.
+ * How much of the question each row or paragraph holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both, and few
+ * in one row. Rows that begin empty go on with the one before.
  */
-function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): number[] {
+function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): Row[][] {
   const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
   const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
   // The names of columns come with every passage.
@@ -156,19 +162,38 @@ function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], q
         const held = known.filter(({ isIn }) => isIn(words))
         rows += 1
         for (const finder of held) finder.rows += 1
-        return held
+        return { text: row, held }
       })
   })
   const weigh = (finder: (typeof finders)[number]) =>
     weighLength(finder.term) * Math.log((rows + 1) / (finder.rows + 0.5))
-  return found.map((each) => Math.max(...each.map((held) => sum(held.map(weigh)))))
+  return found.map((each) => each.map(({ text, held }) => ({ text, score: sum(held.map(weigh)) })))
+}
+
+/** Other words of the question may stand in some of them by chance. */
+const NEARLY_BEST = 0.8
+/** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it. */
+function keepBestRows(
+  chunks: readonly DocumentChunk[],
+  rows: readonly Row[][],
+  room: number,
+): readonly DocumentChunk[] {
+  const best = Math.max(...rows.map(findBest))
+  const kept = rows.map((each) => each.filter(({ text, score }) => text.includes('\t') && score >= best * NEARLY_BEST))
+  const holders = chunks.filter((_, at) => kept[at]!.length > 0)
+  if (best === 0 || sumLengths(holders.map(writePassage)) <= room) return chunks
+  return chunks.map((chunk, at) =>
+    chunk.head && kept[at]!.length > 0 && kept[at]!.length < rows[at]!.length
+      ? { ...chunk, label: `${chunk.label}（部分行）`, text: kept[at]!.map(({ text }) => text).join('\n') }
+      : chunk,
+  )
 }
 
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
  */
-function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): number[] {
+function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[], rows: readonly Row[][]): number[] {
   const scores = chunks.map(({ label, text }) => scoreTerms([...label.split(BELOW), text].join('\n'), terms))
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
@@ -177,8 +202,9 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
-  const rows = scoreRows(chunks, terms, query)
-  return scores.map((score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * rows[at]!)
+  return scores.map(
+    (score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * findBest(rows[at]!),
+  )
 }
 
 /** "第2003行不对": the passages of a sheet tell their rows. */
@@ -312,7 +338,8 @@ export function selectRelevantChunks(
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const terms = extractSearchTerms(query)
   const parts = scoreParts(documentChunks, query, terms)
-  const scores = scorePassages(documentChunks, terms, query).map((score, position) => {
+  const scoredRows = scoreRows(documentChunks, terms, query)
+  const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {
     const chunk = documentChunks[position]!
     return (
       score +
@@ -325,9 +352,11 @@ export function selectRelevantChunks(
     )
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
+  const isNamed = scores.some((score) => score >= CHANGE_WEIGHT)
+  const chunks = isNamed ? documentChunks : keepBestRows(documentChunks, scoredRows, room)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
-    const chunk = documentChunks[position]!
+    const chunk = chunks[position]!
     const excess = writePassage(chunk).length + 1 - room
     const left = chunk.text.length - excess
     if (excess <= 0) chosen.set(position, chunk)

@@ -209,6 +209,25 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, question, 40)
     expect(chosen?.id).toBe('20')
   })
+  it('leaves room for all rows that a question is about', () => {
+    const others = [...Array(20).keys()].map((at) => `东方宾馆\t打印机\t${at + 100}`).join('\n')
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '销售',
+      head: '客户\t产品\t数量',
+      text: id % 3 ? others : `${others}\n华联超市\t打印机\t${id}`,
+    }))
+    const choose = (question: string, room: number) =>
+      selectRelevantChunks({ documentChunks }, question, room).map(({ id, label, text }) => [
+        id,
+        label,
+        text.split('\n').at(-1),
+      ])
+    expect(choose('华联超市一共买了多少', 500)).toEqual(
+      documentChunks.filter((_, id) => id % 3 === 0).map(({ id }) => [id, '销售（部分行）', `华联超市\t打印机\t${id}`]),
+    )
+    expect(choose('华联超市一共买了多少', 4000)[0]).toEqual(['0', '销售', '华联超市\t打印机\t0'])
+  })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
     const documentChunks = [...Array(30).keys()].map((id) => ({
