@@ -627,6 +627,16 @@ describe('what the agent gets for a question', () => {
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })
     expect(message).toContain('9.2 约定。')
   })
+  it('calls the passages of a contract by its clauses, however they are counted', async () => {
+    const text = 'Section 3 applies. '.repeat(50)
+    const contract = ['Contract', '§ 1 Rent', text, text, 'Article 2: Deposit', text, 'Section 3 applies.', text]
+    const { sections } = (await parse('contract.docx', await makeWord(contract))).data!
+    expect(sections.map(({ label }) => label)).toEqual([
+      'Word 正文（1）',
+      '§ 1 Rent',
+      ...Array(2).fill('Article 2: Deposit'),
+    ])
+  })
   it('tells under which headings the rows of a table stand, numbered or not, and the names of their columns', async () => {
     const head = (text: string, looks: string) =>
       `<w:p><w:pPr>${looks}</w:pPr><w:r><w:br w:type="page"/><w:t>${text}</w:t></w:r></w:p>`

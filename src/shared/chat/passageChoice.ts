@@ -58,13 +58,14 @@ const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han}
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
 
-/** "第三条" and "3.2", but no "3.2万元" and no "p<0.05". */
+/** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
 const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
 const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([whole, number, unit]: readonly (string | undefined)[]): string {
+function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
+  if (foreign) return `第${Number(foreign)}条`
   if (!number) return whole!
   const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
@@ -92,7 +93,10 @@ function countTerm(text: string, term: string): number {
 }
 
 function scoreClause(text: string, clause: string): number {
-  let score = 0
+  // "3. Fees" may be the third clause, or the third point of another one.
+  const number = /^第(\d+)条$/.exec(clause)?.[1]
+  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
+  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
   for (const found of text.matchAll(CLAUSE)) {
     if (writeClause(found) !== clause) continue
     const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''

@@ -198,6 +198,8 @@ describe('passages of a document', () => {
       '2026-07-08\t宾馆\t白板\n2026-08-05\t书店\t白板\n2026-07-08\t宾馆\t柜子',
     ],
     ['6号楼302是谁', '6号楼\t302\t李娜', '16号楼\t302\t王强\n6号楼\t301\t张伟\n6号楼\t303\t赵敏'],
+    ['Was steht in § 5?', '§ 5 Kaution', 'Was nach § 5 gilt, steht auch in § 15.'],
+    ['What does section 14 say?', '14. Force Majeure', 'What section 4 says, say within 14 days'],
     ['Wer wohnt im Gartenweg 23?', 'Roth\tGartenweg 23', 'Koch\tGartenweg 123\nKlein\tGartenweg 235'],
     ['Wie viele Urlaubstage habe ich?', 'Der Jahresurlaub beträgt 30 Tage.', 'Wie viele Anträge habe ich gestellt?'],
   ])('finds for "%s" the row that holds most of it', (question, row, others) => {
