@@ -138,6 +138,10 @@ function createFinder(term: string): (text: string) => boolean {
   return (text) => text.includes(stem)
 }
 
+/** Who wants "这个文件" summed up doesn't ask for the rows with "文件柜". */
+const DOCUMENT_ITSELF =
+  /[这该此本][个份张些]?(?:文件|文档|表格?|资料|附件|合同|清单|名单)|\bth(?:is|e) (?:document|file|list|table|sheet)\b/gi
+
 interface Row {
   text: string
   score: number
@@ -340,7 +344,7 @@ export function selectRelevantChunks(
     (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
     (notes.length > 0 && readNotes(chunk.text, NOTE).some((note) => notes.includes(note))) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
-  const terms = extractSearchTerms(query)
+  const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const parts = scoreParts(documentChunks, query, terms)
   const scoredRows = scoreRows(documentChunks, terms, query)
   const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {

@@ -229,6 +229,8 @@ describe('passages of a document', () => {
       documentChunks.filter((_, id) => id % 3 === 0).map(({ id }) => [id, '销售（部分行）', `华联超市\t打印机\t${id}`]),
     )
     expect(choose('华联超市一共买了多少', 4000)[0]).toEqual(['0', '销售', '华联超市\t打印机\t0'])
+    documentChunks[9]!.text += '\n华联超市\t文件柜\t9'
+    expect(choose('总结一下这个文件', 500).map(([id]) => id)).toEqual(['0', '1'])
   })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
