@@ -4,7 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, loadSheetReader, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { DEEPER, DOTTED, REMARKED, writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
@@ -164,7 +164,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
     if (sheet) writeResults(name, sheet)
-    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', listStruckCells(workbook, index))
+    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', readCellLooks(workbook, index))
     const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']
       ? clean(

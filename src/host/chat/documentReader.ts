@@ -6,7 +6,7 @@ import type { ParsedDocument } from '#bridge/chat.ts'
 import { belongsToEachRow } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { listNotes, listStruckCells, loadSheetReader, writeOutCells } from '../core/sheetCells.ts'
+import { listBoxes, listNotes, loadSheetReader, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
@@ -113,9 +113,10 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     // What begins further down was cut off, or not seen at all.
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
     const used = usedRangeOf(sheet)
-    if (!sheet || !used) return { name, rows: [] }
+    const boxes = listBoxes(workbook, position)
+    if (!sheet || !used) return { name, rows: [], boxes }
     writeResults(key, sheet)
-    writeOutCells(sheet, XLSX.SSF, 'text', listStruckCells(workbook, position))
+    writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position))
     const {
       s: { r, c },
       e,
@@ -142,7 +143,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
     for (const [index, row] of rows.entries())
       if (sheet['!rows']?.[r + index]?.hidden && row.some((cell) => cell !== '')) row.push(HIDDEN_ROW)
-    return { name, rows, firstRow: r + 1, wholeSize }
+    return { name, rows, firstRow: r + 1, wholeSize, boxes }
   }
   return describeExcelDocument(workbook.SheetNames.map(readSheet))
 }

@@ -1,7 +1,7 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
 import { BELOW, CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
-import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
+import { BOXES, REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
@@ -25,6 +25,8 @@ export interface Worksheet {
   firstRow?: number
   /** How many times as much the whole sheet holds. */
   wholeSize?: number
+  /** What stands over the cells. */
+  boxes?: readonly string[]
 }
 
 /** A cell with several lines would be taken for further rows. */
@@ -199,14 +201,18 @@ export function describeWordDocument(
 }
 
 export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocument {
-  const read = sheets.map(({ name, rows, firstRow = 1, wholeSize = 1 }) => {
+  const read = sheets.map(({ name, rows, firstRow = 1, wholeSize = 1, boxes = [] }) => {
     const lines = listWorksheetLines(rows)
     const section = { label: `工作表 ${name}`, text: joinLines(lines) }
     const rowOf = (line: number) => firstRow + lines[line]!.at
+    const aside = { label: `${section.label}${BOXES}`, text: normalizeDocumentText(boxes.join('\n\n')) }
     return {
-      section,
+      sections: [section, aside],
       unread: section.text.length * (wholeSize - 1),
-      passages: cutSection(section, (first, last) => `${section.label} 第 ${rowOf(first)}–${rowOf(last)} 行`),
+      passages: [
+        ...cutSection(section, (first, last) => `${section.label} 第 ${rowOf(first)}–${rowOf(last)} 行`),
+        ...cutSection(aside),
+      ],
     }
   })
   const names = truncate(sheets.map(({ name }) => name).join('、'), SHEET_NAMES_LENGTH)
@@ -215,7 +221,7 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
   const cut = unreadLength > 0 ? `内容较多，每个工作表最多读取了 ${rowsRead} 行、${WORKSHEET_COLUMNS} 列。` : ''
   return {
     documentType: 'excel',
-    text: joinSections(read.map(({ section }) => section)),
+    text: joinSections(read.flatMap(({ sections }) => sections)),
     summary: sheets.length > 0 ? `共 ${sheets.length} 个工作表：${names}。${cut}` : '未识别到工作表。',
     sections: read.flatMap(({ passages }) => passages),
     ...(unreadLength > 0 && { unreadLength }),

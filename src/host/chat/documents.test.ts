@@ -35,11 +35,20 @@ function makeWorkbook(sheets: Record<string, Cells>, bookType: XLSX.BookType = '
 
 const WORD =
   'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
-/** Paragraphs are texts, or what stands in a document's body. Each part can be named there by its name. */
-async function makeWord(paragraphs: string[], parts: Record<string, string> = {}): Promise<Buffer> {
+async function pack(parts: readonly (readonly [string, string])[]): Promise<Buffer> {
   const zip = new yazl.ZipFile()
-  const add = (name: string, text: string) =>
-    zip.addBuffer(Buffer.from(`<?xml version="1.0" encoding="UTF-8"?>${text}`), name)
+  for (const [name, text] of parts) zip.addBuffer(Buffer.from(`<?xml version="1.0" encoding="UTF-8"?>${text}`), name)
+  zip.end()
+  return await buffer(zip.outputStream)
+}
+/** Paragraphs are texts, or what stands in a document's body. Each part can be named there by its name. */
+async function makeWord(
+  paragraphs: string[],
+  parts: Record<string, string> = {},
+  files: readonly [string, string][] = [],
+): Promise<Buffer> {
+  const packed: [string, string][] = []
+  const add = (...part: [string, string]) => packed.push(part)
   add(
     '[Content_Types].xml',
     '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>',
@@ -53,14 +62,17 @@ async function makeWord(paragraphs: string[], parts: Record<string, string> = {}
     .join('')
   add('word/document.xml', `<w:document ${WORD}><w:body>${body}</w:body></w:document>`)
   add('odd/name.xml', '')
-  const relations = Object.keys(parts).map((name) => `<Relationship Id="${name}" Type="" Target="${name}.xml"/>`)
+  const relations = [
+    ...Object.keys(parts).map((name) => `<Relationship Id="${name}" Type="" Target="${name}.xml"/>`),
+    ...files.map(([name]) => `<Relationship Id="${name}" Type="" Target="/word/${name}"/>`),
+  ]
   add(
     'word/_rels/document.xml.rels',
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${relations.join('')}</Relationships>`,
   )
+  for (const [name, text] of files) add(`word/${name}`, text)
   for (const [name, rules] of Object.entries(parts)) add(`word/${name}.xml`, `<w:${name} ${WORD}>${rules}</w:${name}>`)
-  zip.end()
-  const file = await buffer(zip.outputStream)
+  const file = await pack(packed)
   // As some programs do. Both times, in the entry and in the directory.
   return Buffer.from(file.toString('latin1').replaceAll('odd/name.xml', '/dd/name.xml'), 'latin1')
 }
@@ -286,14 +298,16 @@ it('writes the numbers that Word puts before paragraphs', async () => {
 })
 
 it('keeps the levels of an outline, from its first line on', async () => {
-  const numbering = `<w:abstractNum w:abstractNumId="0">${levels(['decimal', '%1.'], ['decimal', '%2.'], ['bullet', '•'])}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const numbering = `<w:abstractNum w:abstractNumId="0">${levels(['decimal', '%1.'], ['decimal', '%2.'], ['bullet', '•'], ['bullet', ' '])}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
   const points = [numbered('袖带大号', 1), numbered('带药盒', 0), numbered('电池', 1), numbered('4节', 2)]
   const row = `<w:tbl><w:tr><w:tc>${points.slice(2).join('')}</w:tc><w:tc>${points[1]}</w:tc></w:tr></w:tbl>`
-  expect((await parse('提纲.docx', await makeWord([...points, row], { numbering }))).data!.text.split('\n\n')).toEqual([
+  const word = await makeWord([...points, numbered('或 2 节大的', 3), row], { numbering })
+  expect((await parse('提纲.docx', word)).data!.text.split('\n\n')).toEqual([
     '  1. 袖带大号',
     '1. 带药盒',
     '  1. 电池',
     '    • 4节',
+    '      或 2 节大的',
     '2. 电池 • 4节\t2. 带药盒',
   ])
 })
@@ -322,6 +336,28 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   expect((await parse('a.docx', word)).data!.text).toBe(
     '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2³√(x)；\n\n600×300±2\n\n盖章处',
   )
+})
+
+it('reads the pages that web programs put into a document for Word to convert', async () => {
+  const page = `<!DOCTYPE html><html><head><title>x</title><style>td{}</style></head><body><h2>周报</h2>
+    <p>完成 <b>评审</b>，
+    10<sup>3</sup>&nbsp;件 &amp; 更多<br>=3D3</p><ol><li>登录<ul><li>手机</li></ul></li><li>支付</li></ol>
+    <table><tr><th>模块</th><th colspan=3D"2">张伟</th><th>完成</th></tr><tr><td rowspan=3D"2"><p>登=E5=BD=95</p></td><td>a</td><td>b</td><td>=
+80%</td></tr><tr><td>c</td></tr></table></body></html>`
+  const archive = `MIME-Version: 1.0\nContent-Type: multipart/related;\n    boundary="--=x"\n\n----=x\nContent-Type: text/html; charset="utf-8"\nContent-Transfer-Encoding: quoted-printable\n\n${page}\n\n----=x--`
+  const word = await makeWord(['前言', '<w:altChunk r:id="page.mht"/>'], {}, [['page.mht', archive]])
+  expect((await parse('周报.docx', word)).data!.text.split(/\n+/)).toEqual([
+    '前言',
+    '周报',
+    '完成 评审， 10³\u00a0件 & 更多',
+    '=3',
+    '1. 登录',
+    '  • 手机',
+    '2. 支付',
+    '模块\t张伟\t\t完成',
+    '登录\ta\tb\t80%',
+    '登录\tc',
+  ])
 })
 
 it('leaves out what no page shows: hidden answers, and what a field reckons with', async () => {
@@ -412,8 +448,9 @@ it('tells which boxes of a form are ticked, and what was chosen', async () => {
 })
 
 it('tells of each row what stands beside several of them, but counts no sum twice', async () => {
+  // Some programs write that a cell is 0 columns wide.
   const cell = (text: string, merge = '') =>
-    `<w:tc><w:tcPr>${merge && `<w:vMerge${merge === 'goes on' ? '' : ' w:val="restart"'}/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+    `<w:tc><w:tcPr><w:gridSpan w:val="0"/>${merge && `<w:vMerge${merge === 'goes on' ? '' : ' w:val="restart"'}/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
   const wide = '<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p><w:r><w:t>小计</w:t></w:r></w:p></w:tc>'
   const rows = [
     cell('中文2310', 'begins') + cell('高强') + cell('600', 'begins'),
@@ -591,6 +628,16 @@ describe('what the agent gets for a question', () => {
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })
     expect(message).toContain('9.2 约定。')
   })
+  it('calls the passages of a contract by its clauses, however they are counted', async () => {
+    const text = 'Section 3 applies. '.repeat(50)
+    const contract = ['Contract', '§ 1 Rent', text, text, 'Article 2: Deposit', text, 'Section 3 applies.', text]
+    const { sections } = (await parse('contract.docx', await makeWord(contract))).data!
+    expect(sections.map(({ label }) => label)).toEqual([
+      'Word 正文（1）',
+      '§ 1 Rent',
+      ...Array(2).fill('Article 2: Deposit'),
+    ])
+  })
   it('tells under which headings the rows of a table stand, numbered or not, and the names of their columns', async () => {
     const head = (text: string, looks: string) =>
       `<w:p><w:pPr>${looks}</w:pPr><w:r><w:br w:type="page"/><w:t>${text}</w:t></w:r></w:p>`
@@ -662,12 +709,8 @@ describe('what the agent gets for a question', () => {
       bookType: 'xlsx',
     }) as Buffer
     const { sections } = (await parse('库存.xlsx', file)).data!
-    const [chosen] = selectRelevantChunks(
-      { documentChunks: buildDocumentChunks(sections) },
-      '第203行不对，是0.25',
-      1300,
-    )
-    expect(chosen!.text).toContain('药品199\t199\t1.5')
+    const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, '第203行不对，是0.25', 1300)
+    expect(chosen.map(({ text }) => text).join('\n')).toContain('药品199\t199\t1.5')
     const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })
@@ -1053,6 +1096,7 @@ describe('workbooks', () => {
   it.each([
     ['text in UTF-8 without a mark', Buffer.from('门店\t编号\n滨江店\t3-1')],
     ['text in the old Chinese code', Buffer.from('c3c5b5ea09b1e0bac50ab1f5bdadb5ea09332d31', 'hex')],
+    ['text in UTF-16', Buffer.from('\ufeff门店\t编号\n滨江店\t3-1', 'utf16le')],
     [
       'a page',
       Buffer.from(
@@ -1063,6 +1107,61 @@ describe('workbooks', () => {
     expect((await parse('导出.xls', bytes)).data?.sections).toEqual([
       { label: '工作表 Sheet1', text: '门店\t编号\n滨江店\t3-1' },
     ])
+  })
+  it.each([
+    [
+      'Report, May 2026\nItem;Price\nSoap, soft;1,50\nRope;2,00',
+      'Report, May 2026\nItem\tPrice\nSoap, soft\t1,50\nRope\t2,00',
+    ],
+    ['编号,标签\n1,红;蓝;绿;白\n2,"黑;灰\n紫"', '编号\t标签\n1\t红;蓝;绿;白\n2\t黑;灰 紫'],
+  ])('part the columns of a list that Windows takes for a workbook: %j', async (text, told) => {
+    expect((await parse('a.csv', Buffer.from(text), 'application/vnd.ms-excel')).data!.sections[0]!.text).toBe(told)
+  })
+  it('tell what people say to each other about a cell', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([['差旅', 1200]])
+    const toOlderExcel =
+      '[线程批注]\n\n你的 Excel 版本可读取此线程批注。了解详细信息: https://go.microsoft.com/fwlink/?linkid=870924\n\n注释:\n'
+    sheet.A1.c = [{ a: 'tc={1}', t: `${toOlderExcel}    含机票` }]
+    sheet.B1.c = [
+      { a: '王强', t: '对吗？', T: true },
+      { a: '李娜', t: '对 & 已核实', T: true },
+    ]
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '预算'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('预算.xlsx', file)).data!.sections[0]!.text).toBe(
+      '差旅（批注：注释: 含机票）\t1200（批注：王强：对吗？；李娜：对 & 已核实）',
+    )
+  })
+  it('tell where pictures stand in cells, and what stands in boxes over them', async () => {
+    const relations = (...parts: [string, string, string][]) =>
+      `<Relationships>${parts.map(([id, kind, target]) => `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`).join('')}</Relationships>`
+    const box = (row: number, ...lines: string[]) =>
+      `<xdr:twoCellAnchor><xdr:from><xdr:row>${row}</xdr:row></xdr:from><xdr:sp><xdr:txBody>${lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')}</xdr:txBody></xdr:sp></xdr:twoCellAnchor>`
+    const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+    const file = await pack([
+      [
+        '[Content_Types].xml',
+        `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Override PartName="/xl/workbook.xml" ContentType="${types}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${types}.worksheet+xml"/></Types>`,
+      ],
+      ['_rels/.rels', relations(['r1', 'officeDocument', 'xl/workbook.xml'])],
+      [
+        'xl/workbook.xml',
+        '<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheets><sheet name="产品" sheetId="1" r:id="r2"/></sheets></workbook>',
+      ],
+      ['xl/_rels/workbook.xml.rels', relations(['r2', 'worksheet', 'worksheets/sheet1.xml'])],
+      ['xl/metadata.xml', '<metadata/>'],
+      [
+        'xl/worksheets/sheet1.xml',
+        '<worksheet><sheetData><row r="1"><c r="A1" t="e" vm="1"><v>#VALUE!</v></c><c r="B1" t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c><c r="C1" t="e"><v>#VALUE!</v></c></row></sheetData></worksheet>',
+      ],
+      ['xl/worksheets/_rels/sheet1.xml.rels', relations(['r3', 'drawing', '../drawings/drawing1.xml'])],
+      [
+        'xl/drawings/drawing1.xml',
+        `<xdr:wsDr>${box(9, '财务付款')}${box(2, '部门审批', '3 天 &amp; 更久')}<mc:Fallback>${box(1, '此形状表示切片器')}</mc:Fallback></xdr:wsDr>`,
+      ],
+    ])
+    expect((await parse('产品.xlsx', file)).data!.text).toBe(
+      '# 工作表 产品\n[图]\t[图]\t#VALUE!\n\n# 工作表 产品 文本框\n部门审批\n3 天 & 更久\n\n财务付款',
+    )
   })
   it('tell which rows, columns and sheets nobody sees, and two sheets of nearly one name apart', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([['名册'], ['旧名', '姓名', '年龄'], ['李吉', '李𠮷', 86], [null, '张䶮']])

@@ -1,6 +1,23 @@
 /** What the bytes of a user's file are, whatever its name says. */
 import yauzl from 'yauzl'
-import { decodeReadably } from './encodings.ts'
+import { decodeReadably, markOf } from './encodings.ts'
+
+const SEPARATORS = [';', '\t', '|', ',']
+const LINES_LOOKED_AT = 20
+
+/** The sign that stands as often in one row as in the next: "12,50;Seife, flüssig" has two columns. */
+function findSeparator(text: string): string | undefined {
+  const lines = text
+    .slice(0, 64 * 1024)
+    .replace(/"[^"]*"/g, '')
+    .split(/\r\n?|\n/, LINES_LOOKED_AT)
+  const found = SEPARATORS.map((sign) => {
+    const counts = lines.map((line) => line.split(sign).length - 1).filter(Boolean)
+    const alike = counts.map((count) => counts.filter((other) => other === count).length)
+    return { sign, rows: Math.max(0, ...alike), columns: counts[alike.indexOf(Math.max(...alike))] ?? 0 }
+  }).sort((a, b) => b.rows - a.rows || b.columns - a.columns)
+  return found[0]!.rows > 0 ? found[0]!.sign : undefined
+}
 
 /**
  * What many programs export as ".xls" is a plain text or a page. The reader would take its letters for those of Western Europe,
@@ -11,11 +28,13 @@ export function describeWorkbook(bytes: Uint8Array): {
   type: 'buffer' | 'string'
   raw: boolean
   cellNF: boolean
+  FS?: string
 } {
-  const isText = !bytes.subarray(0, 4096).includes(0)
-  return isText
-    ? { data: decodeReadably(bytes), type: 'string', raw: true, cellNF: false }
-    : { data: bytes, type: 'buffer', raw: false, cellNF: true }
+  const isText = markOf(bytes) !== '' || !bytes.subarray(0, 4096).includes(0)
+  if (!isText) return { data: bytes, type: 'buffer', raw: false, cellNF: true }
+  const data = decodeReadably(bytes)
+  const separator = findSeparator(data)
+  return { data, type: 'string', raw: true, cellNF: false, ...(separator && { FS: separator }) }
 }
 
 const OLDER_OFFICE = Buffer.from('d0cf11e0a1b11ae1', 'hex')

@@ -1,7 +1,8 @@
 /** What a file's bytes say. Not every program writes UTF-8: those of Windows often write its old code, in China GBK. */
 import { isUtf8 } from 'node:buffer'
 
-const markOf = ([first, second, third]: Uint8Array): string => {
+/** Empty when a text doesn't begin with one. */
+export const markOf = ([first, second, third]: Uint8Array): string => {
   if (first === 0xff && second === 0xfe) return 'utf-16le'
   if (first === 0xfe && second === 0xff) return 'utf-16be'
   return first === 0xef && second === 0xbb && third === 0xbf ? 'utf-8' : ''

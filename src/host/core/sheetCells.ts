@@ -4,7 +4,17 @@ import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
 import { writeChineseAmount, writeChineseDigits, writeChineseNumber, writeFormally } from '#shared/chineseNumbers.ts'
 import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
-import { escapeHtml, listElements, parseXml, readPlain, STRUCK } from './wordXml.ts'
+import {
+  escapeHtml,
+  findElement,
+  listElements,
+  listNearest,
+  parseXml,
+  readPlain,
+  readTexts,
+  STRUCK,
+  type XmlElement,
+} from './wordXml.ts'
 
 /** Loading it takes longer than reading most sheets. */
 export async function loadSheetReader(bytes: Uint8Array): Promise<typeof SheetReader> {
@@ -323,32 +333,82 @@ interface WorkbookParts {
   Workbook?: { Sheets?: { id?: string }[] }
 }
 
-/** Its style, if it names one, and its address. */
-const CELL = /<(?:\w+:)?c (?=[^<>]*\bs="(\d+)"|)[^<>]*\br="(\w+)"/g
-
-/**
- * The cells that are crossed out whole: a carton that was cancelled would be counted. Which style a cell has stands in the sheet's
- * own part alone, for which the workbook is read with `bookFiles`.
- */
-export function listStruckCells(workbook: WorkBook, position: number): ReadonlySet<string> {
-  const { files = {}, Styles: { Fonts = [], CellXf = [] } = {}, Workbook } = workbook as WorkbookParts
-  const struck = new Set([...CellXf.keys()].filter((style) => Fonts[CellXf[style]!.fontId ?? 0]?.strike))
-  if (struck.size === 0) return new Set()
-  const read = (name: string) => Buffer.from(files[name]?.content ?? []).toString('latin1')
-  const [relations] = listElements(parseXml(read('xl/_rels/workbook.xml.rels')), 'Relationships')
+/** The file's own part of a sheet, for which the workbook is read with `bookFiles`, and the way to those that belong to it. */
+function openSheet(workbook: WorkBook, position: number) {
+  const { files = {}, Workbook } = workbook as WorkbookParts
+  const read = (name: string) => Buffer.from(files[name]?.content ?? [])
+  const findPart = (owner: string, isWanted: (attribs: Record<string, string>) => boolean) => {
+    const { dir, base } = path.posix.parse(owner)
+    const [relations] = listElements(parseXml(read(`${dir}/_rels/${base}.rels`).toString()), 'Relationships')
+    const place = listElements(relations).find(({ attribs }) => isWanted(attribs))?.attribs.Target
+    return place === undefined ? '' : path.posix.resolve('/', dir, place).slice(1)
+  }
   const id = Workbook?.Sheets?.[position]?.id
-  const place = listElements(relations).find(({ attribs }) => attribs.Id === id)?.attribs.Target ?? ''
-  const cells = read(path.posix.resolve('/xl', place).slice(1)).matchAll(CELL)
-  return new Set([...cells].flatMap(([, style = 0, address]) => (struck.has(Number(style)) ? [address!] : [])))
+  const name = findPart('xl/workbook.xml', ({ Id }) => Id === id)
+  return { read, name, findPart }
 }
 
+/** Its style, if it names one, its address, and whether it holds more than a value. */
+const CELL = /<(?:\w+:)?c (?=[^<>]*\bs="(\d+)"|)(?=[^<>]*\b(vm)="|)[^<>]*\br="(\w+)"/g
+
+export interface CellLooks {
+  struck: ReadonlySet<string>
+  pictured: ReadonlySet<string>
+}
+
+/**
+ * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture. Which
+ * they are stands in the sheet's own part alone.
+ */
+export function readCellLooks(workbook: WorkBook, position: number): CellLooks {
+  const looks = { struck: new Set<string>(), pictured: new Set<string>() }
+  const { files = {}, Styles: { Fonts = [], CellXf = [] } = {} } = workbook as WorkbookParts
+  const struck = new Set([...CellXf.keys()].filter((style) => Fonts[CellXf[style]!.fontId ?? 0]?.strike))
+  if (struck.size === 0 && !files['xl/metadata.xml']) return looks
+  const { read, name } = openSheet(workbook, position)
+  for (const [, style = 0, more, address] of read(name).toString('latin1').matchAll(CELL)) {
+    if (struck.has(Number(style))) looks.struck.add(address!)
+    if (more) looks.pictured.add(address!)
+  }
+  return looks
+}
+
+const readRow = (anchor: XmlElement) => {
+  const row = findElement(anchor, 'xdr:from', 'xdr:row')
+  return row ? Number(readTexts(row)) : 0
+}
+/** Where a program knows no slicer, it shows words about that. */
+const FALLBACK = /<mc:Fallback(?:\s[^<>]*)?(?<!\/)>.*?<\/mc:Fallback>/gs
+
+/** What stands in boxes over the cells, from top to bottom: notes on a price list, the steps of a plan. */
+export function listBoxes(workbook: WorkBook, position: number): string[] {
+  const { read, name, findPart } = openSheet(workbook, position)
+  const drawing = name && findPart(name, ({ Type = '' }) => Type.endsWith('/drawing'))
+  const [root] = listElements(parseXml(drawing ? read(drawing).toString().replace(FALLBACK, '') : ''))
+  return listElements(root)
+    .sort((a, b) => readRow(a) - readRow(b))
+    .flatMap((anchor) => listNearest(anchor, 'xdr:txBody'))
+    .map((box) =>
+      listNearest(box, 'a:p')
+        .map((line) => readPlain(listNearest(line, 'a:t').map(readTexts).join('')).trim())
+        .filter(Boolean)
+        .join('\n'),
+    )
+    .filter(Boolean)
+}
+
+/** What Excel writes for its older versions before what was said about a cell, in the language of whoever said it. */
+const SAID_TO_OLDER_EXCEL = /^\[[^\]]*\].{0,500}linkid=870924\s*/s
+
 /** Excel begins a note with a line for its author. Nobody needs it, and some notes have nothing else. */
-function readNote({ a = '', t = '' }: { a?: string; t?: string }): string {
+function readNote({ a = '', t = '', T: isSaid = false }: { a?: string; t?: string; T?: boolean }): string {
+  // The reader leaves names in the code of the file, and with them what several people say to each other.
+  const read = (raw: string) => readPlain(Buffer.from(raw, 'latin1').toString()).trim()
+  if (isSaid) return `${read(a)}：${read(t)}`
   // Old workbooks fill them up with empty signs.
-  const text = t.replaceAll('\0', '').trim()
+  const text = t.replaceAll('\0', '').trim().replace(SAID_TO_OLDER_EXCEL, '')
   const [first = '', ...more] = text.split('\n')
-  // The reader leaves names in the code of the file.
-  const authors = [a, Buffer.from(a, 'latin1').toString()].map((name) => `${readPlain(name).trim()}:`)
+  const authors = [readPlain(a).trim(), read(a)].map((name) => `${name}:`)
   return (authors.includes(first.trim().replace('：', ':')) ? more.join('\n') : text).trim()
 }
 
@@ -361,15 +421,19 @@ export const listNotes = (sheet: WorkSheet): ReadonlyMap<string, string> =>
     }),
   )
 
+const DRAWS_PICTURE = /^(?:DISPIMG|IMAGE)\(/i
+
+/** In place of a picture in a cell, WPS shows older programs a formula, and Excel "#VALUE!". */
+function keepPicture(cell: CellObject, holdsMore: boolean): void {
+  const { t, f = '' } = cell
+  if (DRAWS_PICTURE.test(f) || (t === 'e' && !f && holdsMore)) Object.assign(cell, { t: 's', v: '[图]', w: '[图]' })
+}
+
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
-export function writeOutCells(
-  sheet: WorkSheet,
-  formats: Formats,
-  use: WordUse,
-  struckCells: ReadonlySet<string>,
-): void {
+export function writeOutCells(sheet: WorkSheet, formats: Formats, use: WordUse, { struck, pictured }: CellLooks): void {
   const { format } = formats
   for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
+    keepPicture(cell, pictured.has(address))
     keepText(cell)
     writeOutNoDay(cell, formats)
     keepPattern(cell, format)
@@ -384,7 +448,7 @@ export function writeOutCells(
     else if (t === 'e' && w) Object.assign(cell, { t: 's', v: w })
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
       cell.w = writePlain(v, format)
-    writeOutRuns(cell, use, struckCells.has(address))
+    writeOutRuns(cell, use, struck.has(address))
     // The reader would write it into its markup as it stands, and '[>=90]"优"' ends a tag.
     delete cell.z
   }

@@ -240,6 +240,63 @@ function rank(number: number, numbers: readonly number[], isRising: boolean): nu
   return 1 + numbers.filter((other) => (isRising ? other < number : other > number)).length
 }
 
+/** The number that Excel has for it, from March 1900 on. */
+function readDay(reckon: Reckon | undefined): Date {
+  const days = Math.floor(readNumber(reckon))
+  if (days <= 60) throw UNKNOWN
+  return new Date(Date.UTC(1899, 11, 30 + days))
+}
+
+function countDays(year: number, month: number, day: number): number {
+  const days = Date.UTC(year, month, day) / 86_400_000 + 25_569
+  if (days <= 60) throw UNKNOWN
+  return days
+}
+/** The same day of another month, where it has one, else its last. */
+function moveMonths(from: Date, months: number, day = from.getUTCDate()): number {
+  const [year, month] = [from.getUTCFullYear(), from.getUTCMonth() + Math.trunc(months)]
+  return Math.min(countDays(year, month, day), countDays(year, month + 1, 0))
+}
+
+/** The place of the first one, counted from 1. */
+function findPlace(key: Value, { values }: Area): number {
+  const wanted = check(key)
+  if (wanted === undefined || /[*?~]/.test(String(wanted))) throw UNKNOWN
+  const at = values.findIndex((value) => typeof value === typeof wanted && compare(value, wanted) === 0)
+  if (at < 0) throw new Fault('#N/A')
+  return at + 1
+}
+
+function readPlace({ values, rows, columns }: Area, first: number, second: number | undefined): Value {
+  const [row, column] = rows === 1 && second === undefined ? [1, first] : [first, second ?? 1]
+  if (!(row >= 1 && column >= 1) || (columns > 1 && rows > 1 && second === undefined)) throw UNKNOWN
+  if (row > rows || column > columns) throw new Fault('#REF!')
+  return values[(Math.floor(row) - 1) * columns + Math.floor(column) - 1]
+}
+
+/** The one at a place, as if they stood in their order. */
+function pickInOrder(numbers: readonly number[], place: number): number {
+  if (!(place >= 1 && place <= numbers.length)) throw new Fault('#NUM!')
+  return [...numbers].sort((a, b) => a - b)[Math.ceil(place) - 1]!
+}
+
+const readString = (reckon: Reckon | undefined) => toText(readOne(reckon!()))
+function readLength(reckon: Reckon | undefined): number {
+  const length = reckon ? Math.trunc(readNumber(reckon)) : 1
+  if (length < 0) throw new Fault('#VALUE!')
+  return length
+}
+
+function isFault(reckon: Reckon | undefined): boolean {
+  try {
+    readOne(reckon!())
+    return false
+  } catch (error) {
+    if (error instanceof Fault) return true
+    throw error
+  }
+}
+
 const readTruths = (list: readonly Reckon[]): boolean[] => list.map((reckon) => toTruth(readOne(reckon())))
 
 const FUNCTIONS: Record<string, (...list: Reckon[]) => Operand> = {
@@ -280,6 +337,40 @@ const FUNCTIONS: Record<string, (...list: Reckon[]) => Operand> = {
   COUNTIFS: (...conditions) => select(conditions).values.length,
   VLOOKUP: (key, area, column, isNear = () => true) =>
     lookUp(readOne(key!()), readArea(area!()), readNumber(column), toTruth(readOne(isNear()))),
+  INDEX: (area, first, second) => readPlace(readArea(area!()), readNumber(first), second && readNumber(second)),
+  MATCH(key, area, kind) {
+    if (!kind || readNumber(kind) !== 0) throw UNKNOWN
+    return findPlace(readOne(key!()), readArea(area!()))
+  },
+  MEDIAN(...list) {
+    const numbers = readNumbers(list)
+    return (pickInOrder(numbers, numbers.length / 2) + pickInOrder(numbers, Math.floor(numbers.length / 2) + 1)) / 2
+  },
+  SMALL: (area, place) => pickInOrder(readNumbers([area!]), readNumber(place)),
+  LARGE(area, place) {
+    const numbers = readNumbers([area!])
+    return pickInOrder(numbers, numbers.length + 1 - Math.ceil(readNumber(place)))
+  },
+  YEAR: (day) => readDay(day).getUTCFullYear(),
+  MONTH: (day) => readDay(day).getUTCMonth() + 1,
+  DAY: (day) => readDay(day).getUTCDate(),
+  DATE: (year, month, day) => countDays(readNumber(year), readNumber(month) - 1, readNumber(day)),
+  EDATE: (day, months) => moveMonths(readDay(day), readNumber(months)),
+  EOMONTH: (day, months) => moveMonths(readDay(day), readNumber(months), 31),
+  LEN: (text) => readString(text).length,
+  LEFT: (text, length) => readString(text).slice(0, readLength(length)),
+  RIGHT: (text, length) => readString(text).slice(-readLength(length) || Infinity),
+  MID: (text, from, length) => readString(text).slice(readLength(from) - 1, readLength(from) - 1 + readLength(length)),
+  CONCATENATE: (...list) => list.map(readString).join(''),
+  HYPERLINK: (address, name = address) => readOne(name!()),
+  IFS(...list) {
+    const at = list.findIndex((test, place) => place % 2 === 0 && toTruth(readOne(test())))
+    if (at < 0) throw new Fault('#N/A')
+    return list[at + 1]!()
+  },
+  ISBLANK: (value) => readOne(value!()) === undefined,
+  ISNUMBER: (value) => !isFault(value) && typeof readOne(value!()) === 'number',
+  ISERROR: isFault,
   RANK: (number, area, isRising = () => false) =>
     rank(readNumber(number), readNumbers([area!]), toTruth(readOne(isRising()))),
 }

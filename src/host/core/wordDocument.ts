@@ -5,6 +5,7 @@ import yazl from 'yazl'
 import { belongsToEachRow } from '#shared/mergedCells.ts'
 import { lowerSigns, raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
+import { isPage, writeOutPage } from './wordChunks.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
 import { writeLines } from './wordLines.ts'
@@ -294,7 +295,8 @@ function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
         ...makeRun(at > 0 ? '\n' : ''),
         ...listNearest(row, 'w:tc').flatMap((cell) => {
           const place = column
-          const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
+          // Some programs write 0 for a cell of one column.
+          const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) || 1, MOST_COLUMNS)
           column += width
           const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
           const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
@@ -391,6 +393,7 @@ function createRewriter(
         ...endInstruction(),
         element,
       ]
+    if (name === 'w:altChunk') return rewriteAll(openPart(element.attribs['r:id']).children, isInRow)
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
@@ -508,7 +511,7 @@ async function readParts(bytes: Buffer, use: WordUse): Promise<Map<string, Buffe
   const archive = await yauzl.fromBufferPromise(bytes, { decodeStrings: false })
   for await (const entry of archive.eachEntry()) {
     const name = String(entry.fileName)
-    const isWanted = use === 'text' ? /\.(?:xml|rels)$/.test(name) : !name.endsWith('/')
+    const isWanted = use === 'text' ? /\.(?:xml|rels)$/.test(name) || isPage(name) : !name.endsWith('/')
     if (isWanted && yauzl.validateFileName(name) === null)
       parts.set(name, await buffer(await archive.openReadStreamPromise(entry)))
   }
@@ -558,9 +561,10 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const relations = findRelations(parts)
   /** Each once, as the notes. */
   const openPart = (id = '') => {
-    const tree = parse(relations.get(id))
+    const name = relations.get(id) ?? ''
     relations.delete(id)
-    return tree
+    if (isPage(name)) return parseXml(writeOutPage(name, parts.get(name) ?? Buffer.alloc(0)))
+    return parse(name.endsWith('.xml') ? name : undefined)
   }
   const hasRevisions = [...find(MAIN_PART), ...margins.header, ...margins.footer].some((name) =>
     REVISION.test(parts.get(name)!.toString()),

@@ -121,6 +121,8 @@ const readOwnFormat = (element: XmlElement) =>
 export function readPoint(level: XmlElement): string {
   const text = readPlain(readSetting(level, 'w:lvlText') ?? '')
   const font = findElement(level, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
+  // What goes on below a point has one that nobody sees.
+  if (!text.trim()) return ''
   const sign = readTick(font, text.charCodeAt(0) % 0x100) ?? text
   return TELLING_POINT.test(sign) ? `${sign} ` : POINT
 }

@@ -58,13 +58,14 @@ const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han}
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
 
-/** "第三条" and "3.2", but no "3.2万元" and no "p<0.05". */
+/** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
 const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
 const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([whole, number, unit]: readonly (string | undefined)[]): string {
+function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
+  if (foreign) return `第${Number(foreign)}条`
   if (!number) return whole!
   const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
@@ -92,7 +93,10 @@ function countTerm(text: string, term: string): number {
 }
 
 function scoreClause(text: string, clause: string): number {
-  let score = 0
+  // "3. Fees" may be the third clause, or the third point of another one.
+  const number = /^第(\d+)条$/.exec(clause)?.[1]
+  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
+  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
   for (const found of text.matchAll(CLAUSE)) {
     if (writeClause(found) !== clause) continue
     const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
@@ -103,22 +107,124 @@ function scoreClause(text: string, clause: string): number {
 
 const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 
+const weighLength = (term: string) => Math.min(Math.max(term.length, 2), 12)
+
 /** What each term adds to the score of a passage. */
 function scoreTerms(text: string, terms: readonly string[]): number[] {
   const passage = readWords(text)
-  return terms.map((term) =>
-    isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
-  )
+  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * weighLength(term)))
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 
 export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
 
+const ROW_WEIGHT = 5
+
+/** "8月", and what is too short for a word: "6号楼". */
+const SHORT_FIGURE = /(?<!\d)(?:(?:1[0-2]|0?[1-9]) ?月|\d(?!\d))/g
+
+/** "8月" is found in "2026-08-15", "jigsaws" in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
+function createFinder(term: string): (text: string) => boolean {
+  if (/^\d+$/.test(term)) {
+    const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
+    return (text) => whole.test(text)
+  }
+  if (/^\d+ ?月$/.test(term)) {
+    const month = Number.parseInt(term, 10)
+    const written = new RegExp(`(?:19|20)\\d\\d[-/.年]0?${month}(?!\\d)|(?<!\\d)0?${month} ?月`)
+    return (text) => written.test(text)
+  }
+  const stem = /^[a-z]{8,}$/.test(term) ? term.slice(0, 6) : term.replace(/(?<=^[a-z]{2,}[^s])s$/, '')
+  return (text) => text.includes(stem)
+}
+
+/** Who wants "这个文件" summed up doesn't ask for the rows with "文件柜". */
+const DOCUMENT_ITSELF =
+  /[这该此本][个份张些]?(?:文件|文档|表格?|资料|附件|合同|清单|名单)|\bth(?:is|e) (?:document|file|list|table|sheet)\b/gi
+
+interface ScoredRow {
+  text: string
+  /** The brand or family that it stands under. */
+  above: readonly string[]
+  score: number
+}
+const findBest = (rows: readonly ScoredRow[]) => Math.max(...rows.map(({ score }) => score))
+
+/**
+ * How much of the question each row or paragraph holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both, and few
+ * in one row. Rows that begin empty go on with the one before.
+ */
+function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): ScoredRow[][] {
+  const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
+  const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
+  // The names of columns come with every passage.
+  const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
+  let count = 0
+  const found = chunks.map(({ head = '', text }) => {
+    const lines = `${head}\n${text}`.split('\n')
+    const groups = text.includes('\t') ? listGroups(lines, 1) : []
+    const rows: { text: string; above: readonly string[] }[] = []
+    for (const [at, line] of lines.entries()) {
+      if (heads.has(line) || at < head.split('\n').length) continue
+      if (line.startsWith('\t') && rows.length > 0) rows.at(-1)!.text += `\n${line}`
+      else rows.push({ text: line, above: groups[at] ?? [] })
+    }
+    const passage = readWords(`${head}\n${text}`)
+    const known = finders.filter(({ isIn }) => isIn(passage))
+    count += rows.length
+    return rows.map((row) => {
+      const words = readWords([...row.above, row.text].join('\n'))
+      const held = known.filter(({ isIn }) => isIn(words))
+      for (const finder of held) finder.rows += 1
+      return { ...row, held }
+    })
+  })
+  const weigh = (finder: (typeof finders)[number]) =>
+    weighLength(finder.term) * Math.log((count + 1) / (finder.rows + 0.5))
+  return found.map((rows) => rows.map(({ held, ...row }) => ({ ...row, score: sum(held.map(weigh)) })))
+}
+
+/** Other words of the question may stand in some of them by chance. */
+const NEARLY_BEST = 0.8
+
+/** Each brand stands above its rows again. */
+function writeRows(rows: readonly ScoredRow[], head: string): string {
+  let shown: readonly string[] = head.split('\n')
+  return rows
+    .flatMap(({ text, above }) => {
+      const names = above.every((name) => shown.includes(name)) ? [] : above
+      if (names.length > 0) shown = above
+      return [...names, text]
+    })
+    .join('\n')
+}
+
+/** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it. */
+function keepBestRows(
+  chunks: readonly DocumentChunk[],
+  rows: readonly ScoredRow[][],
+  room: number,
+): readonly DocumentChunk[] {
+  const best = Math.max(...rows.map(findBest))
+  const kept = rows.map((each) => each.filter(({ text, score }) => text.includes('\t') && score >= best * NEARLY_BEST))
+  const holders = chunks.filter((_, at) => kept[at]!.length > 0)
+  if (best === 0 || sumLengths(holders.map(writePassage)) <= room) return chunks
+  return chunks.map((chunk, at) =>
+    chunk.head && kept[at]!.length > 0 && kept[at]!.length < rows[at]!.length
+      ? { ...chunk, label: `${chunk.label}（部分行）`, text: writeRows(kept[at]!, chunk.head) }
+      : chunk,
+  )
+}
+
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
  */
-function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
+function scorePassages(
+  chunks: readonly DocumentChunk[],
+  terms: readonly string[],
+  rows: readonly ScoredRow[][],
+): number[] {
   const scores = chunks.map(({ label, head = '', text }) =>
     scoreTerms([...label.split(BELOW), head, text].join('\n'), terms),
   )
@@ -129,7 +235,9 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
-  return scores.map((score) => sum(score.map((value, at) => value * weights[at]!)))
+  return scores.map(
+    (score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * findBest(rows[at]!),
+  )
 }
 
 /** "第2003行不对": the passages of a sheet tell their rows. */
@@ -180,7 +288,9 @@ function findCodes(question: string): RegExp | undefined {
   return new RegExp(String.raw`(?<!\d)(?:${[...new Set(codes)].slice(0, MOST_CODES).join('|')})(?!\d)`)
 }
 
-const SHEET = /^工作表 (.+?)(?: 第 \d+–\d+ 行)?$/
+/** Behind the name of a sheet, for what stands over its cells. */
+export const BOXES = ' 文本框'
+const SHEET = new RegExp(`^工作表 (.+?)(?: 第 \\d+–\\d+ 行|${BOXES}(?:（\\d+）)?)?$`)
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
 /** "9(5)" is a class, and another one than "19(5)". */
@@ -287,9 +397,10 @@ export function selectRelevantChunks(
     (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
     (notes.length > 0 && readNotes(chunk.text, NOTE).some((note) => notes.includes(note))) ||
     (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
-  const terms = extractSearchTerms(query)
+  const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const parts = scoreParts(documentChunks, query, terms)
-  const scores = scorePassages(documentChunks, terms).map((score, position) => {
+  const scoredRows = scoreRows(documentChunks, terms, query)
+  const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {
     const chunk = documentChunks[position]!
     return (
       score +
@@ -302,9 +413,11 @@ export function selectRelevantChunks(
     )
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
+  const isNamed = scores.some((score) => score >= CHANGE_WEIGHT)
+  const chunks = isNamed ? documentChunks : keepBestRows(documentChunks, scoredRows, room)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
-    const chunk = documentChunks[position]!
+    const chunk = chunks[position]!
     const excess = writePassage(chunk).length + 1 - room
     const left = chunk.text.length - excess
     if (excess <= 0) chosen.set(position, chunk)

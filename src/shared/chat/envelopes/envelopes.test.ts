@@ -181,6 +181,57 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, '关于算法，他的原话是什么？', 25)
     expect(chosen?.id).toBe('3')
   })
+  it.each([
+    [
+      '华联超市买的打印机是谁卖的',
+      '华联超市\t打印机\t张伟',
+      '华联超市\t考勤机\t李娜\n东方宾馆\t打印机\t李娜\n华联超市\t考勤机\t李娜',
+    ],
+    [
+      'How many Bosch jigsaws do we have?',
+      'Bosch\tjigsaw\t12',
+      'Bosch\tdrill\t12\nMakita\tjigsaw\t12\nBosch\tdrill\t9',
+    ],
+    [
+      '8月份宾馆买了什么',
+      '2026-08-05\t宾馆\t白板',
+      '2026-07-08\t宾馆\t白板\n2026-08-05\t书店\t白板\n2026-07-08\t宾馆\t柜子',
+    ],
+    ['6号楼302是谁', '6号楼\t302\t李娜', '16号楼\t302\t王强\n6号楼\t301\t张伟\n6号楼\t303\t赵敏'],
+    ['Was steht in § 5?', '§ 5 Kaution', 'Was nach § 5 gilt, steht auch in § 15.'],
+    ['What does section 14 say?', '14. Force Majeure', 'What section 4 says, say within 14 days'],
+    ['Wer wohnt im Gartenweg 23?', 'Roth\tGartenweg 23', 'Koch\tGartenweg 123\nKlein\tGartenweg 235'],
+    ['Wie viele Urlaubstage habe ich?', 'Der Jahresurlaub beträgt 30 Tage.', 'Wie viele Anträge habe ich gestellt?'],
+  ])('finds for "%s" the row that holds most of it', (question, row, others) => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: id === 20 ? row : others,
+    }))
+    const [chosen] = selectRelevantChunks({ documentChunks }, question, 40)
+    expect(chosen?.id).toBe('20')
+  })
+  it('leaves room for all rows that a question is about', () => {
+    const others = [...Array(20).keys()].map((at) => `东方宾馆\t打印机\t${at + 100}`).join('\n')
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '销售',
+      head: '客户\t产品\t数量',
+      text: id % 3 ? others : `${others}\n华联超市\t打印机\t${id}`,
+    }))
+    const choose = (question: string, room: number) =>
+      selectRelevantChunks({ documentChunks }, question, room).map(({ id, label, text }) => [
+        id,
+        label,
+        text.split('\n').at(-1),
+      ])
+    expect(choose('华联超市一共买了多少', 500)).toEqual(
+      documentChunks.filter((_, id) => id % 3 === 0).map(({ id }) => [id, '销售（部分行）', `华联超市\t打印机\t${id}`]),
+    )
+    expect(choose('华联超市一共买了多少', 4000)[0]).toEqual(['0', '销售', '华联超市\t打印机\t0'])
+    documentChunks[9]!.text += '\n华联超市\t文件柜\t9'
+    expect(choose('总结一下这个文件', 500).map(([id]) => id)).toEqual(['0', '1'])
+  })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
     const documentChunks = [...Array(30).keys()].map((id) => ({
