@@ -1016,6 +1016,13 @@ describe('workbooks', () => {
     const written = Buffer.from(file.replace(`<t>${place}</t>`, limit), 'latin1')
     expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g, 80(+0.5/-0.2)')
   })
+  it('keep rare names and emoji that a program wrote as numbers', async () => {
+    const name = '&#183342;&#x1F3A4;&lt;&#29579;'
+    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['A'.repeat(name.length)]]), '岗位')
+    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
+    const written = Buffer.from(file.replace('A'.repeat(name.length), name), 'latin1')
+    expect((await parse('岗位.xlsx', written)).data!.text).toBe('# 工作表 岗位\n𬰮🎤<王')
+  })
   it('tell figures and rows that were crossed out, and what people noted beside a cell', async () => {
     const weight = '<r><rPr><strike/></rPr><t>8,460</t></r><r><t>8,640</t></r>'
     const place = 'A'.repeat(weight.length - '<t></t>'.length)

@@ -16,9 +16,36 @@ import {
   type XmlElement,
 } from './wordXml.ts'
 
+/** "&#127908;" is how many programs write 🎤, and the rare characters of names. Of such a number the reader keeps half. */
+const FAR_SIGN = /&#(?:(\d{5,7})|x([\da-f]{5,6}));/gi
+const writeFarSigns = (xml: string) =>
+  xml.replace(FAR_SIGN, (written, decimal?: string, hex?: string) => {
+    const code = decimal ? Number(decimal) : Number.parseInt(hex!, 16)
+    return code > 0xffff && code <= 0x10ffff ? String.fromCodePoint(code) : written
+  })
+
+type Entry = { name: string; content?: Uint8Array }
+let keepsFarSigns = false
+function keepFarSigns({ CFB }: typeof SheetReader): void {
+  if (keepsFarSigns) return
+  keepsFarSigns = true
+  const archives = CFB as { read: (...asked: unknown[]) => { FileIndex: Entry[] } }
+  const { read } = archives
+  archives.read = (...asked) => {
+    const archive = read(...asked)
+    for (const entry of archive.FileIndex) {
+      const { buffer, byteOffset, byteLength } = entry.content ?? new Uint8Array()
+      const xml = Buffer.from(buffer, byteOffset, byteLength)
+      if (entry.name.endsWith('.xml') && xml.includes('&#')) entry.content = Buffer.from(writeFarSigns(xml.toString()))
+    }
+    return archive
+  }
+}
+
 /** Loading it takes longer than reading most sheets. */
 export async function loadSheetReader(bytes: Uint8Array): Promise<typeof SheetReader> {
   const XLSX = await import('@e965/xlsx')
+  keepFarSigns(XLSX)
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b
   // Workbooks of Excel 95 and before are in the old codes of Windows.
   if (!isArchive) XLSX.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
