@@ -77,6 +77,8 @@ it('keeps the lines of a text in their places, and pills among them', () => {
   const linen = read('房号\t状态\t床单\t浴巾\t面巾\n0608\t退房\t1\t\t2\n1103\t续住，客人遗留：蓝色充电器\t\t\t2')
   expect(linen.html.match(/width:\d+em/g)?.slice(0, 4)).toEqual(linen.html.match(/width:\d+em/g)?.slice(4, 8))
   expect(linen.words).toContain('0608\t退房\t1\t\t2')
+  // An invoice's number is never broken before its last figure.
+  expect(read('号码\t金额\n26332000000131770254\t1').html).toContain('width:13em')
   // Only the rows move sideways, and a link stays in its own.
   expect(read('核对：\n期数\t月供\n1\t10,202.80\n谢谢').html).toMatch(
     /核对：\n<\/span><span class="typed-rows">.*10,202\.80\n<\/span><span class="typed-words">谢谢/s,

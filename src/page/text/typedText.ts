@@ -129,6 +129,7 @@ const drawBlanks = (text: string): string =>
 
 /** Of letters and figures, and half of a Chinese sign. */
 const SIGN_EM = 0.56
+const measureColumn = (words: string): number => Math.ceil(measureText(words) * SIGN_EM) + 1
 const LINE_EM = 31
 const readRows = (text: string): string[][] => text.split('\n').map((line) => line.split('\t'))
 /** Prices that were copied out of a table stand below their own heads when its widest cell ends before the first tab. */
@@ -146,6 +147,10 @@ export function styleTabs(text: string): string {
 /** Longer cells take several lines. */
 const WIDEST_COLUMN_EM = 12
 const WIDEST_LAST_EM = 24
+/** Of an invoice's 20 figures nobody would look for the last one in the next line. */
+const LONG_NUMBER = /[A-Z\d]{20,32}/
+const measureWidest = (cell: string): number =>
+  Math.max(WIDEST_COLUMN_EM, measureColumn(LONG_NUMBER.exec(cell)?.[0] ?? ''))
 const MOST_ROWS = 500
 const isRow = (row: readonly string[] | undefined) => row !== undefined && row.length > 1
 /**
@@ -159,7 +164,7 @@ export function drawColumns(text: string): string {
   const widths: number[] = []
   for (const row of table)
     for (const [at, cell] of row.slice(0, -1).entries())
-      widths[at] = Math.max(widths[at] ?? 0, Math.min(Math.ceil(measureText(cell) * SIGN_EM) + 1, WIDEST_COLUMN_EM))
+      widths[at] = Math.max(widths[at] ?? 0, Math.min(measureColumn(cell), measureWidest(cell)))
   // The heads stand beside the end of a sentence that was typed right before the table.
   const drawCell = (cell: string, width: number, isHead = false, end = '') =>
     `<span style="display:inline-block;box-sizing:border-box;width:${width}em;padding-inline-end:1em;vertical-align:${isHead ? 'bottom' : 'top'};white-space:pre-wrap">${drawBlanks(cell)}${end}</span>`
