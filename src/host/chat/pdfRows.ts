@@ -20,6 +20,10 @@ export type Row = readonly Word[]
 /** In heights of the letters, like all below. */
 const NARROWEST_GAP = 0.6
 const HIGHEST_LINE = 1.9
+/** How much the blanks of a justified line differ at most. */
+const EVEN = 0.06
+/** How many lines above and below show where the columns of a table are. */
+const NEAR = 3
 /** The fewest that a table has. */
 export const LEAST_COLUMNS = 3
 const LEAST_NAMES = 3
@@ -30,6 +34,9 @@ export const FIGURE = /^[-+(]?[¥￥$€]?\d[\d.,:/%–‒-]*\)?$/
 const CODE = /^\d{8,}$/
 /** Two of them never stand in one cell, however near they are. */
 const AMOUNT = /^[-+(]?[¥￥$€]?[\d,]+\.\d\d\)?$/
+
+/** Before the items of a list. */
+const BULLET = /^[•▪◦‣●■◆➢➤]$/
 
 const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
 
@@ -51,7 +58,10 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
         last &&
         !areAmounts &&
         !(index === 0 && starts.includes(Math.round(start))) &&
-        (index > 0 || start - last.end < NARROWEST_GAP * size || /[（(]$/.test(last.text))
+        (index > 0 ||
+          start - last.end < NARROWEST_GAP * size ||
+          /[（(]$/.test(last.text) ||
+          (words.length === 1 && BULLET.test(last.text)))
       if (isNear && index === 0 && !isApart) Object.assign(last, { text: last.text + text, end })
       else words.push({ text, start, end, base: transform![5]!, size, cell: isNear ? last.cell : { line } })
       isApart = false
@@ -59,6 +69,29 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
     if (str) isApart = str.endsWith(' ')
   }
   return words
+}
+
+/**
+ * Some programs make a line as long as the others by blanks as wide as those between cells. These are all equal, a sentence goes on
+ * behind them, and the lines around have nothing that begins or ends at the same places.
+ */
+function joinJustified(rows: readonly Row[]): Row[] {
+  const cells = rows.map((row) => [...Map.groupBy(row, ({ cell }) => cell).values()])
+  const spans = cells.map((row) => row.map(coverAll))
+  const isSame = (one: number, other: number) => Math.abs(one - other) < 0.5
+  return rows.map((row, at) => {
+    const [first, ...next] = spans[at]!
+    if (next.length < 2 || !cells[at]!.some(([word], index) => index > 0 && /^\p{Ll}/u.test(word!.text))) return row
+    const gaps = next.map(({ start }, index) => start - (next[index - 1] ?? first!).end)
+    const around = [...spans.slice(Math.max(0, at - NEAR), at), ...spans.slice(at + 1, at + 1 + NEAR)].flat()
+    // The last one ends where its column or the page does.
+    const inner = next.slice(0, -1)
+    const alone = inner.filter(
+      ({ start, end }) => !around.some((span) => isSame(span.start, start) || isSame(span.end, end)),
+    )
+    const isJustified = Math.max(...gaps) - Math.min(...gaps) < EVEN * row[0]!.size && alone.length >= inner.length / 2
+    return isJustified ? row.map((word) => ({ ...word, cell: row[0]!.cell })) : row
+  })
 }
 
 /** The lines of a page. Where several names begin at exactly the same place, a column does, even if a long name before touches it. */
@@ -83,7 +116,7 @@ export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
     const across = pieces.filter(({ start, end, size }) => start < place - 1 && end > place + size)
     return length > across.length ? [place] : []
   })
-  return lines.map((line, at) => {
+  const rows = lines.map((line, at) => {
     let isInColumn = false
     return readRow(line, at, starts).map((word, index, row) => {
       if (word.cell !== row[index - 1]?.cell) isInColumn = starts.includes(placeOf(word))
@@ -93,6 +126,7 @@ export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
       return { ...word, end: Math.min(word.end, ...next) }
     })
   })
+  return joinJustified(rows)
 }
 
 /** A line of a cell. */
@@ -114,6 +148,8 @@ const ALIGNMENTS: readonly ((first: number, last: number) => number)[] = [
 const MOST_PARTS = 200
 /** Letters of different fonts stand on slightly different lines. */
 const MOST_SHIFT = 0.3
+/** The letters of titles are larger by more than this. */
+const LARGEST = 1.5
 const WIDEST_SHORT = 4
 /** A title between the rows leaves all other cells empty. */
 const MOST_EMPTY = 4
@@ -123,12 +159,14 @@ const MOST_EMPTY = 4
  */
 const COSTS = { empty: 0.1, line: 0.02, room: 0.5, most: 3 }
 
-/** "2026-12-01", "1,200.00" */
-const VALUE = /^\D?\d+(?:[.,:/-]\d+)+\D?$/
+/** "2026-12-01", "1,200.00", but "9:15–" goes on */
+const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
 
 /** Whether the words would have had room in the line above, so that they begin a new cell. */
 function hadRoom(above: Part, part: Part, widest: number): boolean {
   const { text, start, end } = part.words[0]!
+  // A title stands over the first column, which may be narrower.
+  if (above.columns[0] === 0 && above.end - above.start > widest + LEAST_OVERLAP * above.size) return true
   if (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text)) return true
   const room = widest - (above.end - above.start)
   return (CHINESE.test(text) ? part.size : end - start) < room - LEAST_OVERLAP * part.size
@@ -136,8 +174,8 @@ function hadRoom(above: Part, part: Part, widest: number): boolean {
 
 /** Where all words are short, none of them tells how wide the column is. */
 function measureColumn(parts: readonly Part[], { start }: Span, columns: readonly Span[]): number {
-  const widest = Math.max(...parts.map((part) => part.end - part.start))
-  const { size } = parts[0]!
+  const widest = Math.max(0, ...parts.map((part) => part.end - part.start))
+  const size = parts[0]?.size ?? 0
   if (widest > WIDEST_SHORT * size) return widest
   const next = Math.min(...columns.filter((column) => column.start > start).map((column) => column.start))
   return next === Infinity ? widest : Math.max(widest, next - start - size)
@@ -152,22 +190,35 @@ function rateJoins(column: readonly Part[], widest: number, rulings: readonly Ru
       ({ start, end, height }) =>
         height < above.base && height > part.base && start < above.start - 0.5 && end > above.end + 0.5,
     )
+  /** The last line of a paragraph above the table may be a short one. */
+  const endsText = (part: Part, above: Part | undefined) =>
+    above !== undefined &&
+    above.columns.length > 1 &&
+    above.base - part.base < HIGHEST_LINE * part.size &&
+    Math.abs(above.start - part.start) < 1
   return column.flatMap((part, at) => {
     const above = column[at - 1]
     if (!above) return []
+    if (endsText(above, column[at - 2])) return [[part, Infinity]]
     const drop = (above.base - part.base) / part.size
     const isFar = drop < 0.5 || drop > HIGHEST_LINE || above.columns.length > 1 || part.columns.length > 1
-    if (isFar || areParted(above, part)) return [[part, Infinity]]
+    const isTitle = Math.max(above.size, part.size) > LARGEST * Math.min(above.size, part.size)
+    if (isFar || isTitle || areParted(above, part)) return [[part, Infinity]]
     return [[part, COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
   })
 }
 
 /** Parts the lines of a table so that the cells of each row stand at one height. */
-function findBands(lines: readonly Part[], columns: readonly Span[], rulings: readonly Ruling[]): Part[][] {
+function findBands(
+  lines: readonly Part[],
+  widths: readonly number[],
+  columnCount: number,
+  rulings: readonly Ruling[],
+): Part[][] {
   const parts = lines.toSorted((one, other) => other.base - one.base)
-  const joins = columns.map((column, at) => {
+  const joins = widths.map((width, at) => {
     const own = parts.filter((part) => part.columns.includes(at))
-    return new Map(own.length > 0 ? rateJoins(own, measureColumn(own, column, columns), rulings) : [])
+    return new Map(rateJoins(own, width, rulings))
   })
   const ways = ALIGNMENTS.map((align) => {
     const best: { cost: number; from: number }[] = [{ cost: 0, from: 0 }]
@@ -190,7 +241,8 @@ function findBands(lines: readonly Part[], columns: readonly Span[], rulings: re
           high = Math.max(high, height)
         }
         const shift = Math.max(0, (high - low) / part.size - MOST_SHIFT)
-        const cost = best[from]!.cost + joined + shift + COSTS.empty * Math.min(MOST_EMPTY, columns.length - cells.size)
+        const cost =
+          best[from]!.cost + joined + shift + COSTS.empty * Math.min(MOST_EMPTY, Math.max(0, columnCount - cells.size))
         if (cost < found.cost) found = { cost, from }
       }
       best.push(found)
@@ -209,6 +261,7 @@ export function joinLines(
   places: readonly number[],
   columns: readonly Span[],
   rulings: readonly Ruling[],
+  height: Span,
 ) {
   const all: Span[] = [...columns]
   const parts = places.flatMap((place) =>
@@ -220,11 +273,21 @@ export function joinLines(
       return { ...span, place, words, base, size, columns: touched }
     }),
   )
-  const grid = findGrid(parts, rulings)
+  // The text around a table is as wide as the page.
+  const inside = parts.filter(({ base, columns: own }) => own.length === 1 && base >= height.start && base < height.end)
+  const widths = all.map((column, at) =>
+    measureColumn(
+      inside.filter((part) => part.columns[0] === at),
+      column,
+      all,
+    ),
+  )
+  const grid = findGrid(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
   const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
   const bands = findBands(
     parts.filter((part) => !boxed.has(part)),
-    all,
+    widths,
+    columns.length,
     rulings,
   ).map((lines) => ({ lines, merged: [] as Part[][] }))
   const gridRows = (grid ?? []).map(({ own, merged }) => ({

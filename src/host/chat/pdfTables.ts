@@ -76,6 +76,8 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
     if (!columns || row.length === 0) return false
     if (isWhole(row, table.columns)) {
       const known = row.filter((word) => findColumns(table.columns, word).length > 0)
+      // A page in columns has other tables, and text, beside this one.
+      if (known.length === 0) return false
       const isNext = table.places.includes(at - 1) && isWhole(rows[at - 1]!, table.columns)
       const mayGrow = !table.isFromPageBefore && (holdsFigures(row) || isNext)
       if (countCells(known) < countCells(row) && !mayGrow) return false
@@ -186,7 +188,7 @@ export function writeOutTables(
         base > height.start - MARGIN * size &&
         base < height.end + MARGIN * size)
     const inside = drawn.flatMap((row, at) => (row.length > 0 && row.every(isInside) && !texts.has(at) ? [at] : []))
-    const groups = joinLines(drawn, inside, found, rulings).filter((group) => meet(group.height, height, 0))
+    const groups = joinLines(drawn, inside, found, rulings, height).filter((group) => meet(group.height, height, 0))
     const rows = groups.map(({ row }) => row)
     const written = groups.map(({ places: own, row }) =>
       own.length === 1 && row.length === drawn[own[0]!]!.length
