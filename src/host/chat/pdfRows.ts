@@ -19,6 +19,8 @@ export type Row = readonly Word[]
 
 /** In heights of the letters, like all below. */
 const NARROWEST_GAP = 0.6
+/** Closer together are the pieces of a sentence. */
+const SEAM = 0.03
 const HIGHEST_LINE = 1.9
 /** How much the blanks of a justified line differ at most. */
 const EVEN = 0.06
@@ -57,7 +59,7 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
       const isNear =
         last &&
         !areAmounts &&
-        !(index === 0 && starts.includes(Math.round(start))) &&
+        !(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
         (index > 0 ||
           start - last.end < NARROWEST_GAP * size ||
           /[（(]$/.test(last.text) ||
@@ -151,25 +153,33 @@ const MOST_SHIFT = 0.3
 /** The letters of titles are larger by more than this. */
 const LARGEST = 1.5
 const WIDEST_SHORT = 4
+const BLANK = 0.25
 /** A title between the rows leaves all other cells empty. */
 const MOST_EMPTY = 4
 /**
  * A row is the cheaper, the fewer of its cells are empty (`empty`), have several lines (`line`), or go on in a line whose words
  * would have had room above (`room`). Far from the cheapest are rows that cost more than `most` by their lines.
  */
-const COSTS = { empty: 0.1, line: 0.02, room: 0.5, most: 3 }
+const COSTS = { empty: 0.1, line: 0.03, room: 0.5, most: 3 }
 
 /** "2026-12-01", "1,200.00", but "9:15–" goes on */
 const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
+
+/** An answer to choose from. */
+const CHOICE = /^[A-H][.、．]/
 
 /** Whether the words would have had room in the line above, so that they begin a new cell. */
 function hadRoom(above: Part, part: Part, widest: number): boolean {
   const { text, start, end } = part.words[0]!
   // A title stands over the first column, which may be narrower.
   if (above.columns[0] === 0 && above.end - above.start > widest + LEAST_OVERLAP * above.size) return true
-  if (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text)) return true
+  if (CHOICE.test(text) || (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text))) return true
   const room = widest - (above.end - above.start)
-  return (CHINESE.test(text) ? part.size : end - start) < room - LEAST_OVERLAP * part.size
+  // No line begins with a comma.
+  const first = CHINESE.test(text)
+    ? part.size * /^.[，。、；：！？）》”]*/u.exec(text)![0].length
+    : end - start + BLANK * part.size
+  return first < room - LEAST_OVERLAP * part.size
 }
 
 /** Where all words are short, none of them tells how wide the column is. */
