@@ -265,6 +265,26 @@ function findBands(
   return bands
 }
 
+/** The rows below the line at `head`, where each cell was drawn by itself, with all its lines. */
+function readBands(parts: readonly Part[], head: number): Part[][] {
+  const bands: Part[][] = []
+  for (const part of parts) {
+    const last = bands.at(-1)?.at(-1)
+    const [column, other] = part.columns
+    const goesOn =
+      last &&
+      last.place >= head &&
+      last.columns.length === 1 &&
+      other === undefined &&
+      (column === last.columns[0]
+        ? part.base < last.base && last.base - part.base < HIGHEST_LINE * part.size
+        : column! > last.columns[0]!)
+    if (goesOn) bands.at(-1)!.push(part)
+    else bands.push([part])
+  }
+  return bands
+}
+
 /** What stands side by side is a row, whenever it was drawn: some programs draw long cells after all others. */
 export function joinLines(
   rows: readonly Row[],
@@ -272,6 +292,7 @@ export function joinLines(
   columns: readonly Span[],
   rulings: readonly Ruling[],
   height: Span,
+  head?: number,
 ) {
   const all: Span[] = [...columns]
   const parts = places.flatMap((place) =>
@@ -292,14 +313,14 @@ export function joinLines(
       all,
     ),
   )
-  const grid = findGrid(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
+  const grid =
+    head === undefined
+      ? findGrid(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
+      : undefined
   const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
-  const bands = findBands(
-    parts.filter((part) => !boxed.has(part)),
-    widths,
-    columns.length,
-    rulings,
-  ).map((lines) => ({ lines, merged: [] as Part[][] }))
+  const others = parts.filter((part) => !boxed.has(part))
+  const found = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
+  const bands = found.map((lines) => ({ lines, merged: [] as Part[][] }))
   const gridRows = (grid ?? []).map(({ own, merged }) => ({
     lines: own.flatMap(({ lines }) => lines),
     merged: merged.map(({ lines }) => [...lines]),
