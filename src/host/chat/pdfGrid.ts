@@ -58,6 +58,7 @@ function areParted(cells: readonly GridCell<Line>[]): boolean {
 
 /** Between a line under the head of a page and the first edge of a table, there may be all kinds of text. */
 function overlap(cells: readonly GridCell<Line>[]): boolean {
+  if (!cells.some((cell) => findGaps(cell).length > 0)) return false
   const spans = cells.map(({ lines }) => coverAll(lines))
   const { size } = cells[0]!.lines[0]!
   return spans.some((span, at) => spans.slice(at + 1).some((other) => meet(span, other, size)))
@@ -83,7 +84,9 @@ export function findGrid<Part extends Line>(
     if (!box) continue
     const cell = cells.find(
       ({ top, bottom, lines }) =>
-        lines[0]!.columns[0] === part.columns[0] && isSame(top, box.top) && isSame(bottom, box.bottom),
+        isSame(top, box.top) &&
+        isSame(bottom, box.bottom) &&
+        lines.some(({ columns }) => columns.some((column) => part.columns.includes(column))),
     )
     if (cell) cell.lines.push(part)
     else cells.push({ ...box, lines: [part] })

@@ -154,6 +154,7 @@ const MOST_SHIFT = 0.3
 const LARGEST = 1.5
 const WIDEST_SHORT = 4
 const BLANK = 0.25
+const MOST_BLUR = 0.05
 /** A title between the rows leaves all other cells empty. */
 const MOST_EMPTY = 4
 /**
@@ -166,7 +167,7 @@ const COSTS = { empty: 0.1, line: 0.03, room: 0.5, most: 3 }
 const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
 
 /** An answer to choose from. */
-const CHOICE = /^[A-H][.、．]/
+const CHOICE = /^(?:[A-H][.、．]|\p{L}{1,6}[:：])/u
 
 /** Whether the words would have had room in the line above, so that they begin a new cell. */
 function hadRoom(above: Part, part: Part, widest: number): boolean {
@@ -179,7 +180,8 @@ function hadRoom(above: Part, part: Part, widest: number): boolean {
   const first = CHINESE.test(text)
     ? part.size * /^.[，。、；：！？）》”]*/u.exec(text)![0].length
     : end - start + BLANK * part.size
-  return first < room - LEAST_OVERLAP * part.size
+  // Chinese characters are all equally wide.
+  return first < room + (CHINESE.test(text) ? MOST_BLUR : -LEAST_OVERLAP) * part.size
 }
 
 /** Where all words are short, none of them tells how wide the column is. */
@@ -295,15 +297,18 @@ export function joinLines(
   head?: number,
 ) {
   const all: Span[] = [...columns]
-  const parts = places.flatMap((place) =>
-    [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words): Part => {
+  const found = places.flatMap((place) =>
+    [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words) => {
       const { base, size } = words[0]!
       const span = coverAll(words)
       if (!all.some((column) => meet(column, span, size))) all.push(span)
-      const touched = all.flatMap((column, at) => (meet(column, span, size) ? [at] : []))
-      return { ...span, place, words, base, size, columns: touched }
+      return { ...span, place, words, base, size }
     }),
   )
+  const parts = found.map((part): Part => {
+    const touched = all.flatMap((column, at) => (meet(column, part, part.size) ? [at] : []))
+    return { ...part, columns: touched }
+  })
   // The text around a table is as wide as the page.
   const inside = parts.filter(({ base, columns: own }) => own.length === 1 && base >= height.start && base < height.end)
   const widths = all.map((column, at) =>
@@ -319,26 +324,29 @@ export function joinLines(
       : undefined
   const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
   const others = parts.filter((part) => !boxed.has(part))
-  const found = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
-  const bands = found.map((lines) => ({ lines, merged: [] as Part[][] }))
+  const read = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
+  const bands = read.map((lines) => ({
+    own: [...Map.groupBy(lines, (part) => part.columns[0]).values()],
+    merged: [] as Part[][],
+  }))
   const gridRows = (grid ?? []).map(({ own, merged }) => ({
-    lines: own.flatMap(({ lines }) => lines),
+    own: own.map(({ lines }) => [...lines]),
     merged: merged.map(({ lines }) => [...lines]),
   }))
   return [...bands, ...gridRows]
-    .map(({ lines, merged }) => ({
-      lines,
+    .map(({ own, merged }) => ({
+      own,
       merged,
-      height: coverAll(lines.map(({ base, size }) => ({ start: base, end: base + size }))),
+      height: coverAll(own.flat().map(({ base, size }) => ({ start: base, end: base + size }))),
     }))
     .toSorted((one, other) => other.height.end - one.height.end)
-    .map(({ lines, merged, height }, line) => {
-      const cells = [...Map.groupBy(lines, (part) => part.columns[0]).values()].map((own) => joinWords(own, { line }))
+    .map(({ own, merged, height }, line) => {
+      const cells = own.map((lines) => joinWords(lines, { line }))
       const repeated = merged
-        .map((own) => joinWords(own, { line }))
+        .map((lines) => joinWords(lines, { line }))
         .filter((words) => belongsToEachRow(words.map(({ text }) => text).join(' ')))
       return {
-        places: [...new Set(lines.map(({ place }) => place))],
+        places: [...new Set(own.flat().map(({ place }) => place))],
         height,
         row: [...cells, ...repeated].toSorted(([one], [other]) => one!.start - other!.start).flat(),
       }

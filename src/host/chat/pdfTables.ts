@@ -94,7 +94,10 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
     if (isWhole(row, table.columns)) {
       const known = row.filter((word) => findColumns(table.columns, word).length > 0)
       // A page in columns has other tables, and text, beside this one.
-      if (known.length === 0) return false
+      const isBeside =
+        table.places.length < 3 &&
+        table.places.some((place) => Math.abs(rows[place]![0]!.base - row[0]!.base) < 3 * row[0]!.size)
+      if (known.length === 0 && !isBeside) return false
       const isNext = table.places.includes(at - 1) && isWhole(rows[at - 1]!, table.columns)
       const mayGrow = !table.isFromPageBefore && (holdsFigures(row) || isNext)
       if (countCells(known) < countCells(row) && !mayGrow) return false
