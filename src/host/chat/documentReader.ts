@@ -24,7 +24,7 @@ import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import { listRulings } from './pdfRulings.ts'
-import { findStrikes, SHORTEST_STRIKE } from './pdfStrikes.ts'
+import { findStrikes } from './pdfStrikes.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
 import { readLetterWidths } from './pdfWidths.ts'
@@ -191,7 +191,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const drawing = isLeftOut ? NO_DRAWING : await page.getOperatorList().catch(() => NO_DRAWING)
     spent += performance.now() - begunAt
     const rulings = listRulings(drawing, OPS)
-    const strikes = findStrikes(items, listRulings(drawing, OPS, SHORTEST_STRIKE))
+    const strikes = findStrikes(items, rulings)
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const written = writeOutExponents(writeOutSymbols(items, nameFont))

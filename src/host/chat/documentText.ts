@@ -63,6 +63,10 @@ const SUPPLEMENT =
 const readLookalike = (sign: string) =>
   LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
 
+/** "第一章 ………… 3": on a page of contents, the dots would take the room of the words. */
+const SHORTEST_LEADER = 6
+const LEADERS = /([.…·])(?: ?\1){6,}/g
+
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
 export function normalizePdfTextItems(
   items: readonly PdfTextItem[],
@@ -94,7 +98,8 @@ export function normalizePdfTextItems(
       )
       .filter(Boolean)
       .join('\n')
-      .replace(LOOKALIKES, readLookalike),
+      .replace(LOOKALIKES, readLookalike)
+      .replace(LEADERS, '$1'.repeat(SHORTEST_LEADER)),
   )
 }
 

@@ -1409,7 +1409,9 @@ describe('PDF files', () => {
     const write = (cells: string[]) => cells.map((cell) => `(${cell}) Tj 150 0 Td`).join(' ')
     const draw = (row: number) => {
       const height = 746 - row * 20
-      return row % 2 === 0 ? `q 2 0 0 2 0 0 cm 20 ${height / 2} m 250 ${height / 2} l S Q` : `40 ${height} 460 0.5 re f`
+      // Each cell may have its own edge, also where a long text goes over several of them.
+      const pieces = Array.from({ length: 46 }, (_, at) => `${40 + 10 * at} ${height} 10 0.5 re f`).join(' ')
+      return row % 2 === 0 ? `q 2 0 0 2 0 0 cm 20 ${height / 2} m 250 ${height / 2} l S Q` : pieces
     }
     const read = async (hasLines: boolean) => {
       const page = rows.map((cells, row) => `${write(cells)} () Tj ET ${hasLines ? draw(row) : ''} BT /F 12 Tf ()`)
@@ -1563,6 +1565,79 @@ describe('PDF files', () => {
       ],
     ])
       expect(read(drawn!)).toBe(`日期\t借方\t贷方\t余额\t对方\t备注\n${rows}`)
+    const small = '村名@50/3 户数@110/3 收入@170/3\nA1@50/4 20@110/4 3,946@170/4\nA2@50/5 31@110/5 1,946@170/5'
+    const village = '村名\t户数\t收入\nA1\t20\t3,946\nA2\t31\t1,946'
+    const next = '村名\t户数\t收入\nB1\t21\t3,947'
+    for (const [drawn, text, drawnEdges = []] of [
+      // Each column of a page has its own tables, and below one of them stands text.
+      [`${small}\n村名@250/1 户数@310/1 收入@370/1\nB1@250/2 21@310/2 3,947@370/2`, `${village}\n\n${next}`],
+      [
+        `${small}\n表一@50/6\n讨论@50/8\n会议决定由李建国负责联系旅行社@50/9\n村名@50/11 户数@110/11 收入@170/11\nB1@50/12 21@110/12 3,947@170/12`,
+        `${village}\n表一\n讨论\n会议决定由李建国负责联系旅行社\n${next}`,
+        [edge(2.3), edge(3.3), edge(4.3), edge(5.3), edge(10.3), edge(11.3), edge(12.3)],
+      ],
+      // The line above is only made as long as the others.
+      [
+        'April@50 2026.@83 zoe@116 marsh@139\nAB@52 12@90 3.50@190\nBC@52 13@90 4.50@190',
+        'April 2026. zoe marsh\n\nAB\t12\t3.50\nBC\t13\t4.50',
+      ],
+      // Text around a table is wider than its columns, and a title may be.
+      [
+        '本次调查共覆盖三百户居民，平均年收入为三万元@50/0\n序号@50/1 名称@100/1 数量@200/1 金额@250/1\n1@50/2 不锈钢螺栓带@100/2\n垫圈@100/2.7\n12@200/2 3.50@250/2\n2@50/4 液压油@100/4 10@200/4 5.50@250/4',
+        '本次调查共覆盖三百户居民，平均年收入为三万元\n\n序号\t名称\t数量\t金额\n1\t不锈钢螺栓带垫圈\t12\t3.50\n2\t液压油\t10\t5.50',
+      ],
+      [
+        '设备清单一览@50/0\n编号@50/0.7 单价@110/0.7 数量@170/0.7\n01@50/1.4 5.00@110/1.4 3@170/1.4',
+        '设备清单一览\n\n编号\t单价\t数量\n01\t5.00\t3',
+      ],
+      [
+        '8:00–9:00@50/0 开幕@120/0 张伟@200/0\n9:15–@50/1\n10:00@50/1.7\n方法@120/1 王芳@200/1',
+        '8:00–9:00\t开幕\t张伟\n9:15– 10:00\t方法\t王芳',
+      ],
+      // Items of a list are no rows.
+      [
+        '•@50/0 成都公司承诺完成改造并对结果负责@75/0\n•@50/1 我们认为降低成本是关键@75/1\n任务@50/2 负责人@180/2 期限@250/2\n李建国提交了第三@50/3\n号报告@50/3.7\n赵刚@180/3 2027-01-02@250/3',
+        '• 成都公司承诺完成改造并对结果负责\n• 我们认为降低成本是关键\n\n任务\t负责人\t期限\n李建国提交了第三号报告\t赵刚\t2027-01-02',
+      ],
+      // A browser draws a sentence in pieces: one may begin where a column does.
+      [
+        '编号@50/0 名称@130/0 数量@210/0\n01@50/1 铁@130/1 5@210/1\n02@50/2 铜@130/2 6@210/2\n会议决定由李建国@50/3 负责联系旅行社@130/3\n并签订合同@50/3.7',
+        '编号\t名称\t数量\n01\t铁\t5\n02\t铜\t6\n\n会议决定由李建国 负责联系旅行社\n并签订合同',
+      ],
+      // "训" had room above, but not with its comma.
+      [
+        '任务名称@50/0 负责人@160/0 期限@220/0\n我们应安排培@50/1\n训，并对此负责@50/1.7\n王芳@160/1 1.2.2027@220/1\n会议决定第5条@50/3 李明@160/3 2.2.2027@220/3',
+        '任务名称\t负责人\t期限\n我们应安排培训，并对此负责\t王芳\t1.2.2027\n会议决定第5条\t李明\t2.2.2027',
+      ],
+      // Answers to choose from go on in no line below.
+      [
+        'A. 发现@50/0 B. 讨论@150/0 C. 数据@250/0 D. 来源@350/0\n2. 根据第七条的规定，应当在几个工作日内付清余款？@50/1\nA. 下一步计划@50/2 B. 调查方法@250/2\nC. 数据来源@50/2.6 D. 风险提示@250/2.6',
+        'A. 发现\tB. 讨论\tC. 数据\tD. 来源\n2. 根据第七条的规定，应当在几个工作日内付清余款？\nA. 下一步计划\t\tB. 调查方法\nC. 数据来源\t\tD. 风险提示',
+      ],
+      // Where all cells are long, each is drawn by itself.
+      [
+        '风险@50/0 影响@150/0 措施@250/0 负责人@350/0\n甲公司应提交报告@50/1\n并承担责任@50/1.7\n降低成本的关键在@150/1\n于协作@150/1.7\n联系旅行社并签订@250/1\n合同@250/1.7\n王芳@350/1\n乙公司应提交报告@50/2.4\n无@50/3.1\n提高质量的关键在@150/2.4\n于时间@150/3.1\n安排培训并检查其@250/2.4\n结果@250/3.1\n李明@350/2.4\n以上风险由双方承担，并在每月月底之前检查@50/4',
+        '风险\t影响\t措施\t负责人\n甲公司应提交报告并承担责任\t降低成本的关键在于协作\t联系旅行社并签订合同\t王芳\n乙公司应提交报告无\t提高质量的关键在于时间\t安排培训并检查其结果\t李明\n\n以上风险由双方承担，并在每月月底之前检查',
+      ],
+      // The head of a bill is drawn in two parts, and what stands right below it is a row of its own.
+      [
+        '序号@50/1 项目名称@100/1 单位@170/1 工程量@220/1\n综合单价@290/0.8 合价@350/0.8 备注@400/0.8\n土石方工程@100/1.7\n1@50/2.4 平整场地与沟@100/2.4 ㎡@170/2.4 3.00@220/2.4 4.00@290/2.4 12.00@350/2.4 暂估@400/2.4',
+        '序号\t项目名称\t单位\t工程量\t综合单价\t合价\t备注\n土石方工程\n1\t平整场地与沟\t㎡\t3.00\t4.00\t12.00\t暂估',
+      ],
+      // The frame of a slide is no cell.
+      [
+        '讨论@50/0\n项目@50/1 进度@110/1 说明@170/1\n甲@50/2 13%@110/2 本次调查共覆盖@170/2\n四户@170/2.7\n乙@50/4 64%@110/4 根据第三条@170/4',
+        '讨论\n\n项目\t进度\t说明\n甲\t13%\t本次调查共覆盖四户\n乙\t64%\t根据第三条',
+        [edge(-2, 0), edge(20, 0)],
+      ],
+      // Where all cells of a row have several lines, it is one row all the same.
+      [
+        '姓名@50/0 王芳@110/0 性别@210/0 女@270/0\n民族@50/1 汉@110/1 学历@210/1 本科@270/1\n家庭@50/2\n住址@50/2.7\n上海市嘉定区江桥镇曹安公路一六八五弄@110/2\n十二号@110/2.7',
+        '姓名\t王芳\t性别\t女\n民族\t汉\t学历\t本科\n\n家庭住址 上海市嘉定区江桥镇曹安公路一六八五弄十二号',
+        [edge(-0.8), edge(0.3), edge(1.3), edge(3.2)],
+      ],
+    ] as [string, string, Ruling[]?][])
+      expect(read(drawn, {}, drawnEdges)).toBe(text)
     for (const lines of [
       '姓名：张伟@50 性别：男@150 年龄：30@250\n电话：138@50 单位：无@150 职务：无@250',
       '1. 下列各数中，比三大而比五小的整数是哪一个？@50\nA. 3@50 B. 4@150 C. 5@250\n2. 下列各数中，比四大而比六小的整数是哪一个？@50\nA. 4@50 B. 5@150 C. 6@250',
@@ -1575,6 +1650,14 @@ describe('PDF files', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
       '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',
     )
+  })
+  it('keep the dots that lead to a page or price short', () => {
+    const contents = [`第一章${'…'.repeat(40)}3`, `Menu ${'. '.repeat(60)}9,50 €`, '1.2.3.4......']
+    expect(contents.map((str) => normalizePdfTextItems([{ str }]))).toEqual([
+      '第一章………………3',
+      'Menu ...... 9,50 €',
+      '1.2.3.4......',
+    ])
   })
 })
 

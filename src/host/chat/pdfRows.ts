@@ -19,7 +19,13 @@ export type Row = readonly Word[]
 
 /** In heights of the letters, like all below. */
 const NARROWEST_GAP = 0.6
+/** Closer together are the pieces of a sentence. */
+const SEAM = 0.03
 const HIGHEST_LINE = 1.9
+/** How much the blanks of a justified line differ at most. */
+const EVEN = 0.06
+/** How many lines above and below show where the columns of a table are. */
+const NEAR = 3
 /** The fewest that a table has. */
 export const LEAST_COLUMNS = 3
 const LEAST_NAMES = 3
@@ -30,6 +36,9 @@ export const FIGURE = /^[-+(]?[¥￥$€]?\d[\d.,:/%–‒-]*\)?$/
 const CODE = /^\d{8,}$/
 /** Two of them never stand in one cell, however near they are. */
 const AMOUNT = /^[-+(]?[¥￥$€]?[\d,]+\.\d\d\)?$/
+
+/** Before the items of a list. */
+const BULLET = /^[•▪◦‣●■◆➢➤]$/
 
 const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
 
@@ -50,8 +59,11 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
       const isNear =
         last &&
         !areAmounts &&
-        !(index === 0 && starts.includes(Math.round(start))) &&
-        (index > 0 || start - last.end < NARROWEST_GAP * size || /[（(]$/.test(last.text))
+        !(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
+        (index > 0 ||
+          start - last.end < NARROWEST_GAP * size ||
+          /[（(]$/.test(last.text) ||
+          (words.length === 1 && BULLET.test(last.text)))
       if (isNear && index === 0 && !isApart) Object.assign(last, { text: last.text + text, end })
       else words.push({ text, start, end, base: transform![5]!, size, cell: isNear ? last.cell : { line } })
       isApart = false
@@ -59,6 +71,29 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
     if (str) isApart = str.endsWith(' ')
   }
   return words
+}
+
+/**
+ * Some programs make a line as long as the others by blanks as wide as those between cells. These are all equal, a sentence goes on
+ * behind them, and the lines around have nothing that begins or ends at the same places.
+ */
+function joinJustified(rows: readonly Row[]): Row[] {
+  const cells = rows.map((row) => [...Map.groupBy(row, ({ cell }) => cell).values()])
+  const spans = cells.map((row) => row.map(coverAll))
+  const isSame = (one: number, other: number) => Math.abs(one - other) < 0.5
+  return rows.map((row, at) => {
+    const [first, ...next] = spans[at]!
+    if (next.length < 2 || !cells[at]!.some(([word], index) => index > 0 && /^\p{Ll}/u.test(word!.text))) return row
+    const gaps = next.map(({ start }, index) => start - (next[index - 1] ?? first!).end)
+    const around = [...spans.slice(Math.max(0, at - NEAR), at), ...spans.slice(at + 1, at + 1 + NEAR)].flat()
+    // The last one ends where its column or the page does.
+    const inner = next.slice(0, -1)
+    const alone = inner.filter(
+      ({ start, end }) => !around.some((span) => isSame(span.start, start) || isSame(span.end, end)),
+    )
+    const isJustified = Math.max(...gaps) - Math.min(...gaps) < EVEN * row[0]!.size && alone.length >= inner.length / 2
+    return isJustified ? row.map((word) => ({ ...word, cell: row[0]!.cell })) : row
+  })
 }
 
 /** The lines of a page. Where several names begin at exactly the same place, a column does, even if a long name before touches it. */
@@ -83,7 +118,7 @@ export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
     const across = pieces.filter(({ start, end, size }) => start < place - 1 && end > place + size)
     return length > across.length ? [place] : []
   })
-  return lines.map((line, at) => {
+  const rows = lines.map((line, at) => {
     let isInColumn = false
     return readRow(line, at, starts).map((word, index, row) => {
       if (word.cell !== row[index - 1]?.cell) isInColumn = starts.includes(placeOf(word))
@@ -93,6 +128,7 @@ export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
       return { ...word, end: Math.min(word.end, ...next) }
     })
   })
+  return joinJustified(rows)
 }
 
 /** A line of a cell. */
@@ -114,30 +150,44 @@ const ALIGNMENTS: readonly ((first: number, last: number) => number)[] = [
 const MOST_PARTS = 200
 /** Letters of different fonts stand on slightly different lines. */
 const MOST_SHIFT = 0.3
+/** The letters of titles are larger by more than this. */
+const LARGEST = 1.5
 const WIDEST_SHORT = 4
+const BLANK = 0.25
+const MOST_BLUR = 0.05
 /** A title between the rows leaves all other cells empty. */
 const MOST_EMPTY = 4
 /**
  * A row is the cheaper, the fewer of its cells are empty (`empty`), have several lines (`line`), or go on in a line whose words
  * would have had room above (`room`). Far from the cheapest are rows that cost more than `most` by their lines.
  */
-const COSTS = { empty: 0.1, line: 0.02, room: 0.5, most: 3 }
+const COSTS = { empty: 0.1, line: 0.03, room: 0.5, most: 3 }
 
-/** "2026-12-01", "1,200.00" */
-const VALUE = /^\D?\d+(?:[.,:/-]\d+)+\D?$/
+/** "2026-12-01", "1,200.00", but "9:15–" goes on */
+const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
+
+/** An answer to choose from. */
+const CHOICE = /^(?:[A-H][.、．]|\p{L}{1,6}[:：])/u
 
 /** Whether the words would have had room in the line above, so that they begin a new cell. */
 function hadRoom(above: Part, part: Part, widest: number): boolean {
   const { text, start, end } = part.words[0]!
-  if (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text)) return true
+  // A title stands over the first column, which may be narrower.
+  if (above.columns[0] === 0 && above.end - above.start > widest + LEAST_OVERLAP * above.size) return true
+  if (CHOICE.test(text) || (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text))) return true
   const room = widest - (above.end - above.start)
-  return (CHINESE.test(text) ? part.size : end - start) < room - LEAST_OVERLAP * part.size
+  // No line begins with a comma.
+  const first = CHINESE.test(text)
+    ? part.size * /^.[，。、；：！？）》”]*/u.exec(text)![0].length
+    : end - start + BLANK * part.size
+  // Chinese characters are all equally wide.
+  return first < room + (CHINESE.test(text) ? MOST_BLUR : -LEAST_OVERLAP) * part.size
 }
 
 /** Where all words are short, none of them tells how wide the column is. */
 function measureColumn(parts: readonly Part[], { start }: Span, columns: readonly Span[]): number {
-  const widest = Math.max(...parts.map((part) => part.end - part.start))
-  const { size } = parts[0]!
+  const widest = Math.max(0, ...parts.map((part) => part.end - part.start))
+  const size = parts[0]?.size ?? 0
   if (widest > WIDEST_SHORT * size) return widest
   const next = Math.min(...columns.filter((column) => column.start > start).map((column) => column.start))
   return next === Infinity ? widest : Math.max(widest, next - start - size)
@@ -152,22 +202,35 @@ function rateJoins(column: readonly Part[], widest: number, rulings: readonly Ru
       ({ start, end, height }) =>
         height < above.base && height > part.base && start < above.start - 0.5 && end > above.end + 0.5,
     )
+  /** The last line of a paragraph above the table may be a short one. */
+  const endsText = (part: Part, above: Part | undefined) =>
+    above !== undefined &&
+    above.columns.length > 1 &&
+    above.base - part.base < HIGHEST_LINE * part.size &&
+    Math.abs(above.start - part.start) < 1
   return column.flatMap((part, at) => {
     const above = column[at - 1]
     if (!above) return []
+    if (endsText(above, column[at - 2])) return [[part, Infinity]]
     const drop = (above.base - part.base) / part.size
     const isFar = drop < 0.5 || drop > HIGHEST_LINE || above.columns.length > 1 || part.columns.length > 1
-    if (isFar || areParted(above, part)) return [[part, Infinity]]
+    const isTitle = Math.max(above.size, part.size) > LARGEST * Math.min(above.size, part.size)
+    if (isFar || isTitle || areParted(above, part)) return [[part, Infinity]]
     return [[part, COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
   })
 }
 
 /** Parts the lines of a table so that the cells of each row stand at one height. */
-function findBands(lines: readonly Part[], columns: readonly Span[], rulings: readonly Ruling[]): Part[][] {
+function findBands(
+  lines: readonly Part[],
+  widths: readonly number[],
+  columnCount: number,
+  rulings: readonly Ruling[],
+): Part[][] {
   const parts = lines.toSorted((one, other) => other.base - one.base)
-  const joins = columns.map((column, at) => {
+  const joins = widths.map((width, at) => {
     const own = parts.filter((part) => part.columns.includes(at))
-    return new Map(own.length > 0 ? rateJoins(own, measureColumn(own, column, columns), rulings) : [])
+    return new Map(rateJoins(own, width, rulings))
   })
   const ways = ALIGNMENTS.map((align) => {
     const best: { cost: number; from: number }[] = [{ cost: 0, from: 0 }]
@@ -190,7 +253,8 @@ function findBands(lines: readonly Part[], columns: readonly Span[], rulings: re
           high = Math.max(high, height)
         }
         const shift = Math.max(0, (high - low) / part.size - MOST_SHIFT)
-        const cost = best[from]!.cost + joined + shift + COSTS.empty * Math.min(MOST_EMPTY, columns.length - cells.size)
+        const cost =
+          best[from]!.cost + joined + shift + COSTS.empty * Math.min(MOST_EMPTY, Math.max(0, columnCount - cells.size))
         if (cost < found.cost) found = { cost, from }
       }
       best.push(found)
@@ -203,48 +267,86 @@ function findBands(lines: readonly Part[], columns: readonly Span[], rulings: re
   return bands
 }
 
+/** The rows below the line at `head`, where each cell was drawn by itself, with all its lines. */
+function readBands(parts: readonly Part[], head: number): Part[][] {
+  const bands: Part[][] = []
+  for (const part of parts) {
+    const last = bands.at(-1)?.at(-1)
+    const [column, other] = part.columns
+    const goesOn =
+      last &&
+      last.place >= head &&
+      last.columns.length === 1 &&
+      other === undefined &&
+      (column === last.columns[0]
+        ? part.base < last.base && last.base - part.base < HIGHEST_LINE * part.size
+        : column! > last.columns[0]!)
+    if (goesOn) bands.at(-1)!.push(part)
+    else bands.push([part])
+  }
+  return bands
+}
+
 /** What stands side by side is a row, whenever it was drawn: some programs draw long cells after all others. */
 export function joinLines(
   rows: readonly Row[],
   places: readonly number[],
   columns: readonly Span[],
   rulings: readonly Ruling[],
+  height: Span,
+  head?: number,
 ) {
   const all: Span[] = [...columns]
-  const parts = places.flatMap((place) =>
-    [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words): Part => {
+  const found = places.flatMap((place) =>
+    [...Map.groupBy(rows[place]!, ({ cell }) => cell).values()].map((words) => {
       const { base, size } = words[0]!
       const span = coverAll(words)
       if (!all.some((column) => meet(column, span, size))) all.push(span)
-      const touched = all.flatMap((column, at) => (meet(column, span, size) ? [at] : []))
-      return { ...span, place, words, base, size, columns: touched }
+      return { ...span, place, words, base, size }
     }),
   )
-  const grid = findGrid(parts, rulings)
+  const parts = found.map((part): Part => {
+    const touched = all.flatMap((column, at) => (meet(column, part, part.size) ? [at] : []))
+    return { ...part, columns: touched }
+  })
+  // The text around a table is as wide as the page.
+  const inside = parts.filter(({ base, columns: own }) => own.length === 1 && base >= height.start && base < height.end)
+  const widths = all.map((column, at) =>
+    measureColumn(
+      inside.filter((part) => part.columns[0] === at),
+      column,
+      all,
+    ),
+  )
+  const grid =
+    head === undefined
+      ? findGrid(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
+      : undefined
   const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
-  const bands = findBands(
-    parts.filter((part) => !boxed.has(part)),
-    all,
-    rulings,
-  ).map((lines) => ({ lines, merged: [] as Part[][] }))
+  const others = parts.filter((part) => !boxed.has(part))
+  const read = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
+  const bands = read.map((lines) => ({
+    own: [...Map.groupBy(lines, (part) => part.columns[0]).values()],
+    merged: [] as Part[][],
+  }))
   const gridRows = (grid ?? []).map(({ own, merged }) => ({
-    lines: own.flatMap(({ lines }) => lines),
+    own: own.map(({ lines }) => [...lines]),
     merged: merged.map(({ lines }) => [...lines]),
   }))
   return [...bands, ...gridRows]
-    .map(({ lines, merged }) => ({
-      lines,
+    .map(({ own, merged }) => ({
+      own,
       merged,
-      height: coverAll(lines.map(({ base, size }) => ({ start: base, end: base + size }))),
+      height: coverAll(own.flat().map(({ base, size }) => ({ start: base, end: base + size }))),
     }))
     .toSorted((one, other) => other.height.end - one.height.end)
-    .map(({ lines, merged, height }, line) => {
-      const cells = [...Map.groupBy(lines, (part) => part.columns[0]).values()].map((own) => joinWords(own, { line }))
+    .map(({ own, merged, height }, line) => {
+      const cells = own.map((lines) => joinWords(lines, { line }))
       const repeated = merged
-        .map((own) => joinWords(own, { line }))
+        .map((lines) => joinWords(lines, { line }))
         .filter((words) => belongsToEachRow(words.map(({ text }) => text).join(' ')))
       return {
-        places: [...new Set(lines.map(({ place }) => place))],
+        places: [...new Set(own.flat().map(({ place }) => place))],
         height,
         row: [...cells, ...repeated].toSorted(([one], [other]) => one!.start - other!.start).flat(),
       }

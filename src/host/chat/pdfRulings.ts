@@ -31,7 +31,8 @@ type Matrix = readonly [number, number, number, number, number, number]
 type Point = readonly [x: number, y: number]
 
 const THICKEST = 2
-const SHORTEST = 8
+/** The line through a single figure. */
+const SHORTEST = 3
 const MOST_RULINGS = 20_000
 /** How many numbers follow each kind of step of a path: a point to begin at, a line, two kinds of curves, the way back. */
 const LENGTHS = [2, 2, 6, 4, 0]
@@ -59,8 +60,27 @@ function readFigures(path: ArrayLike<number>): Point[][] {
   return figures
 }
 
+/** One line is often drawn in pieces: for each word, or each cell of a table. */
+function joinRulings(rulings: readonly Ruling[]): Ruling[] {
+  const joined: Ruling[] = []
+  const byHeight = Map.groupBy(rulings, ({ height }) => Math.round(height))
+  for (const [, row] of [...byHeight].toSorted(([one], [other]) => one - other))
+    for (const ruling of row.toSorted((one, other) => one.start - other.start)) {
+      const last = joined.at(-1)
+      const goesOn = last && Math.abs(last.height - ruling.height) < 1 && ruling.start - last.end < SHORTEST
+      if (goesOn && ruling.start >= last.start)
+        joined[joined.length - 1] = {
+          ...last,
+          end: Math.max(last.end, ruling.end),
+          depth: Math.max(last.depth, ruling.depth),
+        }
+      else joined.push(ruling)
+    }
+  return joined
+}
+
 /** The edges of cells are drawn as lines, as thin areas, or as frames. Whichever it is, its sides from left to right count. */
-export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds, shortest = SHORTEST): Ruling[] {
+export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruling[] {
   const rulings: Ruling[] = []
   const kept: Matrix[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
@@ -78,11 +98,11 @@ export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds, short
       const depth = top - corners.reduce((lowest, [, height]) => Math.min(lowest, height), Infinity)
       for (const [index, [x, height]] of corners.entries()) {
         const [nextX, nextHeight] = corners[(index + 1) % corners.length]!
-        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > shortest
+        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > SHORTEST
         if (isRuling) rulings.push({ start: Math.min(x, nextX), end: Math.max(x, nextX), height, depth })
       }
     }
     if (rulings.length > MOST_RULINGS) return []
   }
-  return rulings
+  return joinRulings(rulings)
 }

@@ -2,8 +2,6 @@ import { endOf, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { coverAll } from './pdfSpans.ts'
 
-/** The line through a single figure. */
-export const SHORTEST_STRIKE = 3
 /** In heights of the letters, like all below: between these, a line goes through the middle of words. */
 const LOWEST = 0.18
 const HIGHEST = 0.45
@@ -13,31 +11,12 @@ const MOST_BEYOND = 0.3
 /** Of the line: blanks are struck out with their words. */
 const LEAST_COVERED = 0.7
 
-/** One line is often drawn in pieces: for each word, or each cell of a table. */
-function joinRulings(rulings: readonly Ruling[]): Ruling[] {
-  const joined: Ruling[] = []
-  const byHeight = Map.groupBy(rulings, ({ height }) => Math.round(height))
-  for (const [, row] of [...byHeight].toSorted(([one], [other]) => one - other))
-    for (const ruling of row.toSorted((one, other) => one.start - other.start)) {
-      const last = joined.at(-1)
-      const goesOn = last && Math.abs(last.height - ruling.height) < 1 && ruling.start - last.end < SHORTEST_STRIKE
-      if (goesOn && ruling.start >= last.start)
-        joined[joined.length - 1] = {
-          ...last,
-          end: Math.max(last.end, ruling.end),
-          depth: Math.max(last.depth, ruling.depth),
-        }
-      else joined.push(ruling)
-    }
-  return joined
-}
-
 /** Words that the page itself strikes out by a line through them, told as a reader's strokes are. */
 export function findStrikes(items: readonly PdfTextItem[], rulings: readonly Ruling[]) {
   const words = items
     .filter((item) => item.str?.trim() && item.transform?.[1] === 0 && heightOf(item) > 0)
     .map((item) => ({ start: startOf(item), end: endOf(item), foot: item.transform![5]!, size: heightOf(item) }))
-  return joinRulings(rulings).flatMap(({ start, end, height, depth }) => {
+  return rulings.flatMap(({ start, end, height, depth }) => {
     const struck = words.filter(
       (word) =>
         height > word.foot + LOWEST * word.size &&

@@ -65,6 +65,23 @@ function addRow(columns: readonly Column[], row: Row): readonly Column[] | undef
   return grown
 }
 
+/**
+ * Where all cells are long, a program draws one after the other: each begins higher than the one before has ended, and then comes
+ * the next row, unlike in the columns of a newspaper.
+ */
+function isAboveCells(rows: readonly Row[], place: number, columns: readonly Column[]): boolean {
+  let [reached, height] = [0, -Infinity]
+  for (const row of rows.slice(place + 1)) {
+    const [column, other] = columns.filter((one) => row.some((word) => meet(one, word, word.size)))
+    if (!column || other) return false
+    const at = columns.indexOf(column)
+    if (at === 0 && reached === columns.length - 1) return true
+    if (at !== reached && (at !== reached + 1 || row[0]!.base <= height)) return false
+    ;[reached, height] = [at, row[0]!.base]
+  }
+  return false
+}
+
 function findTables(lines: readonly Row[], before: readonly Column[] | undefined): Table[] {
   const rows = lines.map((row) => (isForm(row) ? [] : row))
 
@@ -76,6 +93,11 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
     if (!columns || row.length === 0) return false
     if (isWhole(row, table.columns)) {
       const known = row.filter((word) => findColumns(table.columns, word).length > 0)
+      // A page in columns has other tables, and text, beside this one.
+      const isBeside =
+        table.places.length < 3 &&
+        table.places.some((place) => Math.abs(rows[place]![0]!.base - row[0]!.base) < 3 * row[0]!.size)
+      if (known.length === 0 && !isBeside) return false
       const isNext = table.places.includes(at - 1) && isWhole(rows[at - 1]!, table.columns)
       const mayGrow = !table.isFromPageBefore && (holdsFigures(row) || isNext)
       if (countCells(known) < countCells(row) && !mayGrow) return false
@@ -107,7 +129,10 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
       const above = whole[index - 1] ?? NaN
       return at - above === places.indexOf(at) - places.indexOf(above)
     })
-    const isTable = columns.length >= LEAST_COLUMNS && isTogether && whole.some((at) => hasWideGap(rows[at]!))
+    const isTable =
+      columns.length >= LEAST_COLUMNS &&
+      (isTogether || (!isFromPageBefore && isAboveCells(rows, whole[0] ?? 0, columns))) &&
+      whole.some((at) => hasWideGap(rows[at]!))
     return isTable ? [{ columns, places: whole, isFromPageBefore }] : []
   })
 }
@@ -153,9 +178,15 @@ function findCells(columns: readonly Column[], row: Row): string[] | undefined {
 }
 
 /** Lines of a paragraph reach over several columns. */
-function isInColumn(columns: readonly Column[], word: Word, before: Word | undefined): boolean {
-  const [column, other] = findColumns(columns, word)
-  return column !== undefined && !other && (word.cell === before?.cell || Math.abs(column.start - word.start) < 1)
+function areInColumns(columns: readonly Column[], row: Row): boolean {
+  const cells = [...Map.groupBy(row, ({ cell }) => cell).values()].map((words) => ({
+    ...words[0]!,
+    ...coverAll(words),
+  }))
+  return cells.every((cell) => {
+    const [column, other] = findColumns(columns, cell)
+    return column !== undefined && !other && Math.abs(column.start - cell.start) < 1
+  })
 }
 
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
@@ -174,10 +205,15 @@ export function writeOutTables(
     const words = drawn.slice(first, last + 1).flat()
     const width = coverAll(words)
     const height = coverAll(words.map(({ base, size }) => ({ start: base, end: base + size })))
-    // Where nearly all cells are long, their lines go on below all that was drawn side by side.
-    const below = drawn.filter((row) => row.length > 0 && row.every((word, at) => isInColumn(found, word, row[at - 1])))
-    for (const [{ base, size }] of below.toSorted(([one], [other]) => other!.base - one!.base) as [Word][])
-      if (base < height.start && height.start - base < HIGHEST_LINE * size) height.start = base
+    // Where nearly all cells are long, their lines go on below all that was drawn side by side, up to the text below the table.
+    const below = drawn.filter(([word]) => word && word.base < height.start)
+    for (const row of below.toSorted(([one], [other]) => other!.base - one!.base)) {
+      const { base, size } = row[0]!
+      const touched = findColumns(found, { ...coverAll(row), size })
+      const isText = countCells(row) === 1 && touched.length > 1 && touched[0] === found[0]
+      if (isText || height.start - base > HIGHEST_LINE * size) break
+      if (areInColumns(found, row)) height.start = base
+    }
     /** A long cell may reach further to the right than all that was drawn before it. */
     const isInside = ({ start, base, size, cell }: Word, at: number, row: Row) =>
       cell === row[at - 1]?.cell ||
@@ -186,7 +222,9 @@ export function writeOutTables(
         base > height.start - MARGIN * size &&
         base < height.end + MARGIN * size)
     const inside = drawn.flatMap((row, at) => (row.length > 0 && row.every(isInside) && !texts.has(at) ? [at] : []))
-    const groups = joinLines(drawn, inside, found, rulings).filter((group) => meet(group.height, height, 0))
+    const groups = joinLines(drawn, inside, found, rulings, height, places.length === 1 ? first : undefined).filter(
+      (group) => meet(group.height, height, 0),
+    )
     const rows = groups.map(({ row }) => row)
     const written = groups.map(({ places: own, row }) =>
       own.length === 1 && row.length === drawn[own[0]!]!.length
