@@ -252,6 +252,10 @@ export function useDocumentPreview({
         mode === 'html' && paths.some((path) => path !== place && path.startsWith(folder) && PART_OF_PAGE.test(path))
       // Without paths, anything may have changed.
       if (!place || !(isPart || paths.length === 0 || paths.includes(place))) return
+      if (isFilledIn()) {
+        preview.isChanged = true
+        return
+      }
       // Its own file is the same, and must be shown anew nevertheless.
       if (isPart) preview.updatedAt = 0
       if (preview.loading) isOutdated = true
