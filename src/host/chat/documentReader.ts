@@ -23,6 +23,7 @@ import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 import { writeOutNotes } from './pdfNotes.ts'
+import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings } from './pdfRulings.ts'
 import { findStrikes } from './pdfStrikes.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
@@ -171,7 +172,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     fontExtraProperties: true,
     verbosity: VerbosityLevel.ERRORS,
   }).promise
-  const pages: string[] = []
+  const pages: PdfPage[] = []
   const before: CodeBefore & TableBefore = {}
   let spent = 0
   for (let number = 1; number <= document.numPages; number++) {
@@ -200,7 +201,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
       [...laidOver, ...strikes],
       readLetterWidths(drawing, OPS),
     )
-    pages.push(normalizePdfTextItems(answered, styles, before, rulings))
+    const text = normalizePdfTextItems(answered, styles, before, rulings)
+    pages.push({ text, ...before.edges! })
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -8,6 +8,7 @@ import type { WrittenWord } from '../core/wordDocument.ts'
 import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { fillGaps, orderLine, type PdfTextItem } from './pdfGaps.ts'
+import { joinTables, type PdfPage } from './pdfOverleaf.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
 
@@ -98,6 +99,7 @@ export function normalizePdfTextItems(
       )
       .filter(Boolean)
       .join('\n')
+      .replace(/^\n+/, '')
       .replace(LOOKALIKES, readLookalike)
       .replace(LEADERS, '$1'.repeat(SHORTEST_LEADER)),
   )
@@ -119,9 +121,13 @@ function cutSection(
   { label, text }: DocumentSection,
   describe = (_first: number, _last: number, position: number) => `${label}（${position}）`,
   headings?: ReadonlySet<number>,
+  heads: readonly string[] = [],
 ): DocumentSection[] {
   if (text === '') return []
-  return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, describe, headings) : [{ label, text }]
+  const [head] = heads
+  return text.length > MOST_PASSAGE_LENGTH
+    ? cutPassages(text, describe, headings, heads)
+    : [{ label, text, ...(head && { head }) }]
 }
 
 /** "二、项目背景" or "2.1 范围", not a whole sentence. */
@@ -233,16 +239,19 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
   }
 }
 
-export function describePdfDocument(pages: readonly string[]): ParsedDocument {
-  const sections = pages.map((text, at) => ({ label: `第 ${at + 1} 页`, text: tidyRows(text) }))
+export function describePdfDocument(written: readonly PdfPage[]): ParsedDocument {
+  const pages = written.map((page) => ({ ...page, text: tidyRows(page.text) }))
+  const label = (at: number) => `第 ${at + 1} 页`
   return {
     documentType: 'pdf',
-    text: joinSections(sections),
+    text: joinSections(pages.map(({ text }, at) => ({ label: label(at), text }))),
     summary:
       pages.length > 0
-        ? `共 ${pages.length} 页，提取到 ${sections.filter(({ text }) => text).length} 页文字内容。`
+        ? `共 ${pages.length} 页，提取到 ${pages.filter(({ text }) => text).length} 页文字内容。`
         : '未从 PDF 中提取到页信息。',
-    sections: sections.flatMap((section) => cutSection(section)),
+    sections: joinTables(pages).flatMap(({ text, heads }, at) =>
+      cutSection({ label: label(at), text }, undefined, undefined, heads),
+    ),
   }
 }
 

@@ -1428,6 +1428,31 @@ describe('PDF files', () => {
       signs('\uf052', 'Wingdings2'),
     ]).toEqual(['μ', '☑±', '☑'])
   })
+  it('tell overleaf the names of the columns, and the brand where it is sure', async () => {
+    const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`
+    const names = 'Article|Size|Price'
+    const list = (...sizes: number[]) => sizes.map((size) => `Ball valve|DN${size}|${size}.50`)
+    const read = async (foot: string[], top: string[]) => {
+      const pages = [
+        ['Price list|page 1', '', names, 'Vaillant', ...list(10, 15), ...foot],
+        ['Price list|page 2', '', ...top, ...list(20, 25)],
+      ]
+      const { data } = await parse('价目.pdf', makePdf(pages.map((rows) => rows.flatMap((row) => [write(row), '()']))))
+      const { head, text } = data!.sections[1]!
+      expect(text.replaceAll('\t', '|')).toContain([...top.filter((row) => row !== names), ...list(20, 25)].join('\n'))
+      expect(text).not.toContain('Article')
+      return head?.replaceAll('\t', '|').split('\n')
+    }
+    expect(await read([], [])).toEqual([names, 'Vaillant'])
+    expect(await read([], [names])).toEqual([names, 'Vaillant'])
+    // The next brand may stand alone at the foot of the page, or above its rows on the next one.
+    expect(await read(['Junkers'], [])).toEqual([names, 'Junkers'])
+    expect(await read([], ['Junkers'])).toEqual([names])
+    // Further away, it may be a brand or none.
+    expect(await read(['', 'Junkers'], [])).toEqual([names])
+    // Another table.
+    expect(await read([], ['Customer|Town|Street'])).toBeUndefined()
+  })
   it('keep code indented, also overleaf and in the passages of a long page', async () => {
     const put = (line: string, row: number) => {
       const text = line.trimStart()

@@ -1,6 +1,7 @@
 import { joinPieces } from './pdfCode.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 import { FIGURE, joinLines, LEAST_COLUMNS, readRows, type Cell, type Row, type Word } from './pdfRows.ts'
+import { isPageNumber, type TableEdges } from './pdfOverleaf.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 
@@ -18,6 +19,8 @@ interface Table {
 /** Kept from page to page: overleaf, a table goes on, and a column may be empty there. */
 export interface TableBefore {
   columns?: readonly Column[] | undefined
+  edges?: TableEdges
+  page?: number
 }
 
 /** Some cells of each table are further apart than the words of a justified line. */
@@ -25,6 +28,10 @@ const WIDE_GAP = 2.5
 /** Cells of several lines reach further up or down than the others of their row. */
 const MARGIN = 4
 const HIGHEST_LINE = 6
+/** In rows. */
+const NEAR = 1.2
+/** More are a paragraph. */
+const MOST_NEAR = 3
 
 /** "1-30 天" is a name, "苏州机械有限公司 88,000.00" none. */
 const holdsFigures = (row: Row) => row.some(({ text, cell }, at) => FIGURE.test(text) && cell !== row[at + 1]?.cell)
@@ -189,16 +196,61 @@ function areInColumns(columns: readonly Column[], row: Row): boolean {
   })
 }
 
+const MOST_PARTS = 3
+/** "电话 0512-6000   1 / 6" is the foot of a page, and no row. */
+function dropPageNumber(rows: readonly Row[], page: number): Row[] {
+  const { start, end } = coverAll(rows.flatMap(([word]) => (word ? [{ start: word.base, end: word.base }] : [])))
+  const ofAll = new RegExp(`^${page} ?/ ?\\d+$`)
+  const write = (words: Row) => words.map(({ text }) => text).join(' ')
+  return rows.map((row) => {
+    const parts = [...Map.groupBy(row, ({ cell }) => cell).values()].map(write)
+    const isAtEdge = parts.length <= MOST_PARTS && (row[0]?.base === start || row[0]?.base === end)
+    return isPageNumber(write(row)) || (isAtEdge && parts.some((part) => isPageNumber(part) || ofAll.test(part)))
+      ? []
+      : row
+  })
+}
+
+/** What stands alone in the lines right above and below a table, as close as its rows: its title, or the next brand. */
+function findNear(drawn: readonly Row[], places: readonly number[], width: Span): { above: number[]; below: number[] } {
+  const baseOf = (at: number) => drawn[at]![0]!.base
+  const own = places.toSorted((one, other) => baseOf(other) - baseOf(one))
+  if (own.length === 1) return { above: [], below: [] }
+  const step = NEAR * Math.min(...own.slice(1).map((at, index) => baseOf(own[index]!) - baseOf(at)))
+  const lines = [...drawn.keys()]
+    .filter((at) => drawn[at]!.length > 0 && meet(width, coverAll(drawn[at]!), 0))
+    .toSorted((one, other) => baseOf(other) - baseOf(one))
+  /** In the first column, or in the middle of all. */
+  function isTitle(row: Row): boolean {
+    const { start, end } = coverAll(row)
+    const aside = Math.min(Math.abs(start - width.start), Math.abs(start + end - width.start - width.end) / 2)
+    return countCells(row) === 1 && aside < row[0]!.size
+  }
+  function takeNear(from: number, next: 1 | -1): number[] {
+    const near: number[] = []
+    for (let at = lines.indexOf(from) + next; lines[at] !== undefined; at += next) {
+      if (Math.abs(baseOf(lines[at]!) - baseOf(lines[at - next]!)) > step) break
+      if (!isTitle(drawn[lines[at]!]!)) return []
+      near.push(lines[at]!)
+    }
+    return near.length > MOST_NEAR ? [] : near
+  }
+  return { above: takeNear(own[0]!, -1).toReversed(), below: takeNear(own.at(-1)!, 1) }
+}
+
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
 export function writeOutTables(
   lines: readonly (readonly PdfTextItem[])[],
   before: TableBefore,
   rulings: readonly Ruling[],
 ): Map<number, string> {
-  const drawn = readRows(lines)
+  before.page = (before.page ?? 0) + 1
+  const drawn = dropPageNumber(readRows(lines), before.page)
   const texts = new Map<number, string>()
   const overleaf = before.columns
   before.columns = undefined
+  const edges = { goesOn: false, above: 0, below: 0 }
+  before.edges = edges
   for (const { columns: found, places, isFromPageBefore } of findTables(drawn, overleaf)) {
     const [first, last] = [places[0]!, places.at(-1)!]
     if (texts.has(first)) continue
@@ -231,16 +283,23 @@ export function writeOutTables(
         ? joinPieces(lines[own[0]!]!)
         : row.map(({ text }) => text).join(' '),
     )
+    if (isFromPageBefore) edges.goesOn = true
     for (const { columns, places: whole } of findTables(rows, isFromPageBefore ? overleaf : undefined)) {
       for (const at of whole) {
         // Passages of the text around a table don't need the names of its columns.
         const text = findCells(columns, rows[at]!)?.join('\t').trimEnd() ?? written[at]!
-        written[at] = (at === whole[0] && first + at > 0 ? '\n' : '') + text + (at === whole.at(-1) ? '\n' : '')
+        written[at] = (at === whole[0] ? '\n' : '') + text + (at === whole.at(-1) ? '\n' : '')
       }
       before.columns = columns.map((column) => ({ ...column, cells: new Set([{ line: -1 }]) }))
     }
-    for (const at of groups.flatMap((group) => group.places)) texts.set(at, '')
-    texts.set(first, written.join('\n'))
+    const taken = new Set(groups.flatMap((group) => group.places))
+    const near = findNear(drawn, places, coverAll(found))
+    if (texts.size === 0) edges.above = near.above.length
+    edges.below = near.below.length
+    const [title, next] = [near.above, near.below].map((some) => some.filter((at) => !taken.has(at) && !texts.has(at)))
+    for (const at of [...taken, ...title!, ...next!]) texts.set(at, '')
+    const write = (some: readonly number[]) => some.map((at) => joinPieces(lines[at]!).trim())
+    texts.set(first, [...write(title!), ...written, ...write(next!)].join('\n'))
   }
   return texts
 }

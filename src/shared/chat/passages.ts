@@ -15,7 +15,7 @@ export const MOST_PASSAGE_LENGTH = 1400
 const PASSAGE_LENGTH = 1000
 /** Among these rows of a table are a title, at most, and the names of its columns. */
 const ROWS_WITH_HEAD = 10
-const MOST_HEAD_LENGTH = 400
+export const MOST_HEAD_LENGTH = 400
 
 /** The number of a clause or chapter, which many people indent: "第三条 …", "§ 3 Kaution", "Article 3", but no "Section 3 applies." */
 export const CLAUSE_HEADING =
@@ -44,11 +44,11 @@ const isParted = (names: readonly string[], below: readonly string[] = []) =>
 /** "数量 | 金额 | 数量 | 金额": which month each belongs to stands above. */
 const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
 
-const FIGURE = /^[\d.,:/-]+$/
-const AMOUNT = /^-?[\d,]+\.\d\d$/
+const FIGURE = /^[\d.,:/–-]+$/
+export const AMOUNT = /^-?[\d,]+\.\d\d$/
 
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
-function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
+export function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
@@ -67,6 +67,11 @@ function findHead(rows: readonly string[]): { from: number; to: number } | undef
   const at = names < 0 ? across : names
   // A statement goes on overleaf without the names of its columns. Years may be names, amounts and the date of a payment are none.
   if (FIGURE.test(first[at]![0]!) || first[at]!.some((cell) => AMOUNT.test(cell))) return undefined
+  // Nor is "DN40" above "DN50".
+  const isNumbered = (cell: string) => /\d/.test(cell) && /\p{L}/u.test(cell)
+  const next = first[at + 1] ?? []
+  if (first[at]!.some((cell, place) => isNumbered(cell) && dropFigures(cell) === dropFigures(next[place] ?? '')))
+    return undefined
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
   return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
 }
@@ -77,6 +82,7 @@ const GROUP_NUMBER = /^(?:[（(]?[一二三四五六七八九十]{1,3}[）)]?[�
 export const isGroupRow = (row: string): boolean => row !== '' && !row.replace(GROUP_NUMBER, '').includes('\t')
 /** "以上含税，不含运费" or "小计" may stand alone, too, and end no brand. */
 const REMARK = /[，。；！？,;!?]|[：:](?=.)|^(?:[小合总共]计|以上)/
+export const isGroupName = (row: string): boolean => isGroupRow(row) && !REMARK.test(row)
 const MOST_GROUP_LENGTH = 60
 const MOST_GROUPS = 3
 const dropFigures = (text: string) => text.replace(/\d/g, '')
@@ -88,7 +94,7 @@ const dropFigures = (text: string) => text.replace(/\d/g, '')
 export function listGroups(rows: readonly string[], leastNested = 2): string[][] {
   const articles = new Set(rows.filter((row) => !isGroupRow(row)).map((row) => dropFigures(row.split('\t', 1)[0]!)))
   // "角阀DN50" without a price is no brand where "角阀DN40" has one.
-  const areNames = rows.map((row) => isGroupRow(row) && !REMARK.test(row) && !articles.has(dropFigures(row)))
+  const areNames = rows.map((row) => isGroupName(row) && !articles.has(dropFigures(row)))
   const isFirst = (at: number) => areNames[at]! && !areNames[at - 1]
   const isNested = rows.filter((_, at) => isFirst(at) && areNames[at + 1]).length >= leastNested
   let open: string[] = []
@@ -110,7 +116,7 @@ export function listGroups(rows: readonly string[], leastNested = 2): string[][]
 const splitLine = (line: string) =>
   line.length > MOST_PASSAGE_LENGTH ? (line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [line]
 
-function readLines(text: string): Line[] {
+function readLines(text: string, heads: readonly string[]): Line[] {
   const lines: Line[] = []
   let index = 0
   for (const block of text.split('\n\n')) {
@@ -121,7 +127,7 @@ function readLines(text: string): Line[] {
     const start = rows.includes(rows[to]!, to + 1) ? 0 : to + 1
     const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
     for (const [at, row] of rows.entries()) {
-      const head = at > to ? [...names, ...(groups[at - start] ?? [])].join('\n') : ''
+      const head = heads[index] ?? (at > to ? [...names, ...(groups[at - start] ?? [])].join('\n') : '')
       for (const piece of splitLine(row)) lines.push({ text: piece, index, head })
       index += 1
     }
@@ -133,17 +139,19 @@ function readLines(text: string): Line[] {
 
 /**
  * Cuts a tidy text at its paragraphs and rows. `describe` makes a label from the first and last line of a passage, counted
- * from 0 with the empty ones, and from its own place, counted from 1. `headings` are lines that are known as such.
+ * from 0 with the empty ones, and from its own place, counted from 1. `headings` are lines that are known as such, `heads` what
+ * the first lines stand under, as rows of a table that began before.
  */
 export function cutPassages(
   text: string,
   describe: (first: number, last: number, position: number) => string,
   headings: ReadonlySet<number> = new Set(),
+  heads: readonly string[] = [],
 ): Passage[] {
   const passages: Passage[] = []
   let current: Line[] = []
   let length = 0
-  const lines = readLines(text)
+  const lines = readLines(text, heads)
   /** What a row takes with those that go on with it: their first cells are empty, as only the first of a family names its house. */
   const groups = lines.map((line) => line.text.length)
   for (let at = lines.length - 2; at >= 0; at--)
