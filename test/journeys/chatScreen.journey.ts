@@ -137,13 +137,21 @@ async function fillInPage({ page, picture }: Pick<Client, 'page' | 'picture'>, w
   fs.writeFileSync(`${workspace}/createContent/lesson.html`, '<!doctype html><textarea></textarea>')
   await machine.tellService('/model-replies', { text: '记录表是 `createContent/lesson.html`。' })
   await say(page, '做一个课堂记录表')
-  await page.getByText('记录表是').getByRole('button', { name: '点击预览' }).click()
   const field = page.frameLocator('iframe[title="HTML 预览"]').getByRole('textbox')
+  const lookElsewhere = async () => {
+    await page.getByRole('button', { name: '联系人' }).click()
+    await field.waitFor({ state: 'hidden' })
+    await page.getByRole('button', { name: 'AI助手' }).click()
+  }
+  const open = page.getByText('记录表是').getByRole('button', { name: '点击预览' })
+  await open.click()
+  await field.waitFor()
+  // A page that was only read is closed.
+  await lookElsewhere()
+  await open.click()
   await field.click()
   await page.keyboard.type('第三组，12分')
-  await page.getByRole('button', { name: '联系人' }).click()
-  await field.waitFor({ state: 'hidden' })
-  await page.getByRole('button', { name: 'AI助手' }).click()
+  await lookElsewhere()
   await field.waitFor()
   const question = page.getByRole('dialog', { name: '离开填写过的网页' })
   const places = [page.getByRole('button', { name: 'AI助手' }), page.getByRole('button', { name: '显示智能体列表' })]

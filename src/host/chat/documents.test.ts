@@ -1183,6 +1183,12 @@ describe('workbooks', () => {
       '# 工作表 老人\n名册\n旧名（隐藏列）\t姓名\t年龄\n李吉\t李𠮷\t86\n\t张䶮\t\t（隐藏行）\n\n# 工作表 “老人 ”（隐藏）\n作废',
     )
   })
+  it('are read in the older kind, too, when they are as long as real ones', async () => {
+    const guests = Array.from({ length: 120 }, (_, at) => [301 + at, `客人${at}`])
+    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(guests), '到店')
+    const file = XLSX.write(book, { type: 'buffer', bookType: 'biff8' }) as Buffer
+    expect((await parse('到店.xls', file)).data!.text).toMatch(/\n420\t客人119$/)
+  })
   it('are read when they are as old as the code that they are written in', async () => {
     const file = makeWorkbook({ AAAA: { A1: 'BBBB', B1: '0571' } }, 'biff5')
     const write = (old: string, bytes: string) => Buffer.from(bytes, 'hex').copy(file, file.indexOf(old, 0, 'latin1'))

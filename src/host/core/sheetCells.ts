@@ -24,7 +24,7 @@ const writeFarSigns = (xml: string) =>
     return code > 0xffff && code <= 0x10ffff ? String.fromCodePoint(code) : written
   })
 
-type Entry = { name: string; content?: Uint8Array }
+type Entry = { name: string; content?: unknown }
 let keepsFarSigns = false
 function keepFarSigns({ CFB }: typeof SheetReader): void {
   if (keepsFarSigns) return
@@ -34,9 +34,11 @@ function keepFarSigns({ CFB }: typeof SheetReader): void {
   archives.read = (...asked) => {
     const archive = read(...asked)
     for (const entry of archive.FileIndex) {
-      const { buffer, byteOffset, byteLength } = entry.content ?? new Uint8Array()
+      // Those of older workbooks are no bytes, and hold no numbers of signs.
+      if (!entry.name.endsWith('.xml') || !(entry.content instanceof Uint8Array)) continue
+      const { buffer, byteOffset, byteLength } = entry.content
       const xml = Buffer.from(buffer, byteOffset, byteLength)
-      if (entry.name.endsWith('.xml') && xml.includes('&#')) entry.content = Buffer.from(writeFarSigns(xml.toString()))
+      if (xml.includes('&#')) entry.content = Buffer.from(writeFarSigns(xml.toString()))
     }
     return archive
   }

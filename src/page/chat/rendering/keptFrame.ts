@@ -20,20 +20,20 @@ export function useKeptFrame(find: () => HTMLIFrameElement | null | undefined): 
     document.body.moveBefore(frame, null)
     frame.style.cssText = `position: fixed; visibility: hidden; width: ${width}px; height: ${height}px`
   }
-  function bringBack(): void {
-    if (!away) return
-    away.frame.style.cssText = ''
-    away.home.moveBefore(away.frame, null)
-    away = undefined
-  }
   function drop(): void {
     away?.frame.remove()
+    away = undefined
+  }
+  function bringBack(): void {
+    // Its document may have been closed meanwhile.
+    if (!away?.home.isConnected) return drop()
+    away.frame.style.cssText = ''
+    away.home.moveBefore(away.frame, null)
     away = undefined
   }
   // The screen is taken out right after its address has changed.
   watch(() => route.name, setAside, { flush: 'sync' })
   onActivated(bringBack)
-  // Its document may be closed meanwhile.
   onUpdated(() => away?.home.parentElement || drop())
   onBeforeUnmount(drop)
 }
