@@ -21,14 +21,14 @@ import type { DocumentJob, Worksheet } from './documentText.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
-import type { PdfTextItem } from './pdfGaps.ts'
+import { orderLines, type PdfTextItem } from './pdfGaps.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings } from './pdfRulings.ts'
 import { findStrikes } from './pdfStrikes.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
-import { readLetterWidths } from './pdfWidths.ts'
+import { placeLetters, readLetterWidths } from './pdfWidths.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -195,12 +195,10 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const strikes = findStrikes(items, rulings)
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
-    const written = writeOutExponents(writeOutSymbols(items, nameFont))
-    const answered = writeOutNotes(
-      writeOutForm(written, laidOver),
-      [...laidOver, ...strikes],
-      readLetterWidths(drawing, OPS),
-    )
+    const widths = readLetterWidths(drawing, OPS)
+    const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
+    const written = writeOutExponents(ordered)
+    const answered = writeOutNotes(writeOutForm(written, laidOver), [...laidOver, ...strikes], widths)
     const text = normalizePdfTextItems(answered, styles, before, rulings)
     pages.push({ text, ...before.edges! })
     page.cleanup()

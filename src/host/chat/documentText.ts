@@ -7,7 +7,7 @@ import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
-import { fillGaps, orderLine, type PdfTextItem } from './pdfGaps.ts'
+import type { PdfTextItem } from './pdfGaps.ts'
 import { joinTables, type PdfPage } from './pdfOverleaf.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
@@ -75,12 +75,11 @@ export function normalizePdfTextItems(
   before: CodeBefore & TableBefore = {},
   rulings: readonly Ruling[] = [],
 ): string {
-  const drawn: PdfTextItem[][] = [[]]
-  for (const item of fillGaps(items)) {
-    drawn.at(-1)!.push(item)
-    if (item.hasEOL) drawn.push([])
+  const lines: PdfTextItem[][] = [[]]
+  for (const item of items) {
+    lines.at(-1)!.push(item)
+    if (item.hasEOL) lines.push([])
   }
-  const lines = drawn.map(orderLine)
   const code = writeOutCode(lines, styles, before)
   const tables = writeOutTables(
     lines.map((pieces, at) => (code.has(at) ? [] : pieces)),

@@ -1,4 +1,4 @@
-import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 
 /** Parts of the size of the words before it: an exponent is smaller, stands higher, and right behind them. */
@@ -9,7 +9,7 @@ const WIDEST_GAP = 0.12
 /** What stands under the line does so by less. */
 const LOWERED = -0.05
 
-/** Figures over the line come as any others, and would make 3×108 of "3×10⁸". */
+/** Figures over the line and under it come as any others, and would make 3×108 of "3×10⁸". */
 export function writeOutExponents(items: readonly PdfTextItem[]): PdfTextItem[] {
   let base: { size: number; transform: readonly number[]; width: number; ownWidth: number } | undefined
   const findPlace = ({ str = '', transform, width = 0 }: PdfTextItem): PlacedText['place'] => {
@@ -25,26 +25,23 @@ export function writeOutExponents(items: readonly PdfTextItem[]): PdfTextItem[] 
       const along = ((x - baseX) * baseRight + (y - baseY) * baseUp) / before.size
       const rise = ((y - baseY) * baseRight - (x - baseX) * baseUp) / before.size
       const isBehind = (end: number) => Math.abs(along - end) <= before.size * WIDEST_GAP
-      if (isBehind(before.width) && rise >= before.size * LOWEST && rise <= before.size * HIGHEST) {
-        before.width += width
-        return 'over'
-      }
       // Drawings have the lower limit of a size right under the upper one, whose foot may be the line itself.
-      const isUnder = isBehind(before.ownWidth)
-        ? rise < before.size * LOWEST
-        : isBehind(before.width) && rise <= before.size * LOWERED
-      if (isUnder && before.width > before.ownWidth && rise >= -before.size * HIGHEST) {
-        base = { size, transform, width, ownWidth: width }
-        return 'under'
+      const isBeside = before.width > before.ownWidth && isBehind(before.ownWidth)
+      const isOver = rise >= before.size * LOWEST
+      const isUnder = isBeside ? !isOver : rise <= before.size * LOWERED
+      const isNear = isBeside || isBehind(before.width)
+      if (isNear && (isOver || isUnder) && Math.abs(rise) <= before.size * HIGHEST) {
+        before.width = Math.max(before.width, along + width)
+        return isOver ? 'over' : 'under'
       }
     }
     base = { size, transform, width, ownWidth: width }
     return undefined
   }
   const pieces = items.map((item) => ({ text: item.str ?? '', place: findPlace(item) }))
-  const texts = writeTolerances(pieces)
+  const texts = writePlacedTexts(pieces, false)
   return items.map((item, at) => {
-    const text = pieces[at]!.place === 'over' ? raiseSigns(texts[at]!) : texts[at]!
+    const text = texts[at]!
     // Where the lower limit goes back under the upper one, the reader sees a new line.
     const isJoined = texts[at + 1] === '' && pieces[at + 1]!.place === 'under'
     return text === (item.str ?? '') ? item : { ...item, str: text, hasEOL: item.hasEOL === true && !isJoined }

@@ -10,6 +10,7 @@ export type PdfTextItem = {
 /** Wider gaps come as pieces of their own, narrower ones as a blank in theirs; in heights of the letters, like all below. */
 const WIDEST_INNER_GAP = 0.6
 const SMALL_SIGN = 0.4
+const BLANK = 0.25
 
 export const startOf = ({ transform }: PdfTextItem) => transform?.[4] ?? 0
 export const widthOf = ({ width = 0 }: PdfTextItem) => width
@@ -34,23 +35,32 @@ const widthOfSign = (sign: string) => (sign >= '\u2E80' ? 1 : NARROW.test(sign) 
 /** About as wide as the text is in most fonts. */
 export const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
 
-/** What stands before the sign, the sign, and what follows; undefined where the piece has no gap for it. */
-function putInto(piece: PdfTextItem, sign: PdfTextItem): PdfTextItem[] | undefined {
+/** Where in its piece each letter stands. */
+type PlaceLetters = (item: PdfTextItem) => readonly { first: number; last: number; start: number }[]
+
+/** What stands before the first of the signs, this sign, and what follows; undefined where the piece has no gap for it. */
+function putInto(
+  piece: PdfTextItem,
+  [sign, ...more]: readonly [PdfTextItem, ...PdfTextItem[]],
+  placeLetters: PlaceLetters,
+): PdfTextItem[] | undefined {
   const { str = '' } = piece
   const isGap = str === ' '
   // The reader makes some blanks longer than they are.
   if (isGap && startOf(sign) > startOf(piece) + 0.1 * heightOf(piece)) return undefined
   if (widthOf(sign) > (isGap ? widthOf(piece) : WIDEST_INNER_GAP * heightOf(piece)) + 0.5) return undefined
-  const scale = widthOf(piece) / measure(str)
-  const distance = (gap: number) => Math.abs(startOf(piece) + scale * measure(str.slice(0, gap)) - startOf(sign))
-  const gaps = [...str.matchAll(/ /g)].map(({ index }) => index)
-  const [gap] = gaps.toSorted((one, other) => distance(one) - distance(other))
-  if (gap === undefined) return undefined
-  const after = str.slice(gap + 1)
+  // Their gaps are wider than the blanks that the piece has for them.
+  const spared = [sign, ...more].reduce((sum, one) => sum + widthOf(one) - BLANK * heightOf(one), 0)
+  const distance = ({ start }: { start: number }) => Math.abs(startOf(piece) + start - startOf(sign))
+  const [gap] = placeLetters({ ...piece, width: widthOf(piece) - spared })
+    .filter(({ first }) => str[first] === ' ')
+    .toSorted((one, other) => distance(one) - distance(other))
+  if (!gap) return undefined
+  const after = str.slice(gap.last)
   // A blank behind the sign has become one with its gap.
   const hasBlank = isGap ? endOf(piece) - endOf(sign) > 1 : /^\p{L}/u.test(after)
   return [
-    part(piece, str.slice(0, gap), startOf(piece), startOf(sign)),
+    part(piece, str.slice(0, gap.first), startOf(piece), startOf(sign)),
     sign,
     part(piece, (hasBlank ? ' ' : '') + after, endOf(sign), endOf(piece)),
   ]
@@ -69,25 +79,30 @@ function cutSigns(item: PdfTextItem): PdfTextItem[] {
  * Signs that a font lacks are drawn by some programs behind their whole line, with another font: "陈 与我同事" and then "𬀩",
  * "10 N/mm²" and then "⁵". They go back into the gaps that were left for them.
  */
-export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
+function fillGaps(items: readonly PdfTextItem[], placeLetters: PlaceLetters): PdfTextItem[] {
   const filled: PdfTextItem[] = []
   let lineStart = 0
   let lineEnd = -Infinity
   let isBack = false
 
-  function putBack(sign: PdfTextItem): boolean {
+  function putBack(sign: PdfTextItem, next: number): boolean {
     const at = filled.findIndex((piece, index) => index >= lineStart && isOn(piece, sign))
-    const parts = at === -1 ? undefined : putInto(filled[at]!, sign)
+    const piece = filled[at]
+    if (!piece) return false
+    const more: PdfTextItem[] = []
+    for (let place = next; place < items.length && !items[place - 1]!.hasEOL; place++)
+      if (items[place]!.str?.trim() && isOn(piece, items[place]!)) more.push(...cutSigns(items[place]!))
+    const parts = putInto(piece, [sign, ...more], placeLetters)
     if (parts) filled.splice(at, 1, ...parts)
     return parts !== undefined
   }
 
-  for (const item of items) {
+  for (const [at, item] of items.entries()) {
     const isOverOthers = Boolean(item.str) && startOf(item) + 0.5 < lineEnd
     // What leads from one such sign to the next is no blank of the text.
     const isWayBack: boolean = isBack && isOverOthers && item.str === ' '
     const signs = isOverOthers && item.str !== ' ' ? cutSigns(item) : []
-    const left = signs.filter((sign) => !putBack(sign))
+    const left = signs.filter((sign) => !putBack(sign, at + 1))
     const hasMoved = left.length < signs.length
     isBack = isWayBack || (hasMoved && left.length === 0)
     filled.push(isWayBack || hasMoved ? { ...item, str: left.map(({ str }) => str).join(' ') } : item)
@@ -100,7 +115,7 @@ export function fillGaps(items: readonly PdfTextItem[]): PdfTextItem[] {
 const FROM_RIGHT = /[\u0590-\u08FF]/
 
 /** Signs of another font may also come before the rest of their line: "≥ ≤" and then "利润 零时计税，亏损 零时不计". */
-export function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[] {
+function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[] {
   const words = pieces.filter(({ str }) => str?.trim())
   const isInOrder = words.every((piece, at) => at === 0 || startOf(piece) > startOf(words[at - 1]!) - 0.5)
   const isUpright = words.every(({ str, transform }) => transform?.[1] === 0 && !FROM_RIGHT.test(str!))
@@ -111,4 +126,17 @@ export function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[
   return pieces
     .filter((piece) => piece.str && (words.includes(piece) || isGap(piece)))
     .toSorted((one, other) => startOf(one) - startOf(other))
+}
+
+/** Each line as it is read, in whatever order it was drawn. */
+export function orderLines(items: readonly PdfTextItem[], placeLetters: PlaceLetters): PdfTextItem[] {
+  const lines: PdfTextItem[][] = [[]]
+  for (const item of fillGaps(items, placeLetters)) {
+    if (item.str || item.hasEOL) lines.at(-1)!.push(item)
+    if (item.hasEOL) lines.push([])
+  }
+  return lines.flatMap((line) => {
+    const hasEnd = line.at(-1)?.hasEOL === true
+    return orderLine(line).map((piece, at, { length }) => ({ ...piece, hasEOL: hasEnd && at === length - 1 }))
+  })
 }

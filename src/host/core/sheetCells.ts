@@ -2,7 +2,7 @@ import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
 import { writeChineseAmount, writeChineseDigits, writeChineseNumber, writeFormally } from '#shared/chineseNumbers.ts'
-import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
 import {
   escapeHtml,
@@ -339,14 +339,16 @@ function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
   if (t === 'z' || !(isMixed || isStruck)) return
   const found = isMixed ? readRuns(cell, isStruck) : []
   if (isMixed && String(v).includes('<')) delete cell.h
-  // A figure that was crossed out makes no tolerance with the new one.
-  const texts = writeTolerances(found.map((run) => (run.isStruck ? { text: run.text } : run)))
-  const runs = (found.length > 0 ? found : [{ text: w, isStruck }]).map((run: Run, at) => {
-    const text = texts[at] ?? run.text
-    return { ...run, text: run.place === 'over' ? raiseSigns(text) : text }
-  })
+  // A figure that was crossed out makes no exponent and no tolerance with the new one: something stands between them.
+  const pieces = found.flatMap((run, at): PlacedText[] => [
+    run,
+    { text: '', place: found[at + 1]?.isStruck === run.isStruck ? run.place : undefined },
+  ])
+  const texts = writePlacedTexts(pieces, false).filter((_text, at) => at % 2 === 0)
+  const runs: Run[] =
+    found.length > 0 ? found.map((run, at) => ({ ...run, text: texts[at]! })) : [{ text: w, isStruck }]
   const hasStruck = runs.some((run) => run.isStruck)
-  if (!hasStruck && !runs.some(({ place }) => place === 'over')) return
+  if (!hasStruck && texts.join('') === v) return
   if (use === 'preview' && hasStruck) cell.h = runs.map(drawRun).join('')
   cell.w = runs
     .map(use === 'text' ? tellRun : ({ text }) => text)

@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { belongsToEachRow } from '#shared/mergedCells.ts'
-import { lowerSigns, raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
 import { isPage, writeOutPage } from './wordChunks.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
@@ -119,11 +119,13 @@ function drawDots(run: XmlElement): void {
     properties!.children.unshift(...parseXml(`<w:rStyle w:val="${DOTTED}"/>`).children)
 }
 
+/** Letters of these fonts are other signs; figures are the same. */
+const SIGN_FONT = /^(?:symbol|webdings|wingdings)/i
 const FONT_SIGN = /^[!-~¡-ÿ\uf020-\uf0ff]$/
 /** Some programs write such a sign among the words, as "þ" or "q", and nobody knows it without its font. */
 function markSymbols(run: XmlElement): void {
   const font = findElement(run, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
-  if (!/^(?:symbol|webdings|wingdings)/i.test(font)) return
+  if (!SIGN_FONT.test(font)) return
   run.children = run.children.flatMap((node) =>
     isElement(node) && node.name === 'w:t'
       ? (readTexts(node).match(/&[^;]+;|./gsu) ?? []).flatMap((part) => {
@@ -137,15 +139,6 @@ function markSymbols(run: XmlElement): void {
   )
 }
 
-/** Plain text has no place over the line, and none under it. */
-function writePlacedSigns(run: XmlElement): void {
-  const place = readSetting(run, 'w:rPr', 'w:vertAlign')
-  const write = place === 'superscript' ? raiseSigns : lowerSigns
-  if (place !== 'superscript' && place !== 'subscript') return
-  for (const { children } of listElements(run, 'w:t'))
-    for (const text of children) if ('data' in text) text.data = write(text.data)
-}
-
 const PLACES = { superscript: 'over', subscript: 'under' } as const
 
 /** The texts of a paragraph, one behind the other. */
@@ -153,15 +146,19 @@ const listTexts = (nodes: readonly XmlNode[]): (PlacedText & { node: { data: str
   nodes.flatMap((node) => {
     if (!isElement(node) || ASIDE.has(node.name)) return []
     if (node.name !== 'w:r') return listTexts(node.children)
-    const place = PLACES[readSetting(node, 'w:rPr', 'w:vertAlign') as keyof typeof PLACES]
-    const texts = listElements(node, 'w:t').flatMap(({ children }) => children)
-    return texts.flatMap((text) => ('data' in text ? [{ node: text, text: text.data, place }] : []))
+    const texts = listElements(node, 'w:t').flatMap(({ children }) => children.filter((text) => 'data' in text))
+    const fonts = findElement(node, 'w:rPr', 'w:rFonts')?.attribs ?? {}
+    const isPlain = texts.every(({ data }) => /^[\d\s.,+()/-]*$/.test(data))
+    const isOther = SIGN_FONT.test(fonts['w:ascii'] ?? '') && !isPlain
+    const place = isOther ? undefined : PLACES[readSetting(node, 'w:rPr', 'w:vertAlign') as keyof typeof PLACES]
+    if (place) delete fonts['w:ascii']
+    return texts.map((text) => ({ node: text, text: text.data, place }))
   })
 
-/** "Ø20(+0.021/0)". */
-function joinTolerances(nodes: readonly XmlNode[]): void {
+/** "10⁸", "Ø20(+0.021/0)". */
+function writePlacedSigns(nodes: readonly XmlNode[]): void {
   const texts = listTexts(nodes)
-  for (const [at, text] of writeTolerances(texts).entries()) texts[at]!.node.data = text
+  for (const [at, text] of writePlacedTexts(texts).entries()) texts[at]!.node.data = text
 }
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
@@ -216,8 +213,7 @@ function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: 
   const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
   const tick = readTick(font, sign)
   if (tick) return makeText(tick)
-  const isText =
-    !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
+  const isText = !SIGN_FONT.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
   return isText ? makeText(`&#${sign};`) : undefined
 }
 
@@ -349,7 +345,7 @@ function createRewriter(
     joined = []
     const written = element.children.filter((node) => node !== properties)
     const told = isText ? tellMarks(written, asksForLines) : written
-    if (isText) joinTolerances(told)
+    if (isText) writePlacedSigns(told)
     const words = [...before, ...rewriteAll(told, isInRow)]
     if (isJoined) joined = words
     const isHeading = isText && !isInRow && properties && readWritten(words).trim() !== ''
@@ -372,8 +368,7 @@ function createRewriter(
     if (name === 'w:r') {
       drawGaps(element)
       markSymbols(element)
-      if (isText) writePlacedSigns(element)
-      else {
+      if (!isText) {
         drawStrikes(element)
         drawDots(element)
       }

@@ -53,6 +53,12 @@ it.each([
     'aₙ₊₁=2aₙ+1，log₂8，Vmax',
   ],
   [
+    'a brightness',
+    '<p>亮度比10<sup>0.4</sup>，即10<sup><i>−0.4</i>m</sup></p><p>1450<sup>3,4</sup>台，2<sup> nd</sup></p>',
+    '亮度比100.4，即10−0.4m\n\n14503,4台，2 nd',
+    '亮度比10^0.4，即10^(−0.4m)\n\n1450³,⁴台，2 nd',
+  ],
+  [
     'formulas',
     `<p>已知 ${MATH}，求</p><p>${MATH}</p>`,
     '已知 \nx\n2\n=\nb\n2\na\nx\n2\n=\n2a\nb，求\n\nx\n2\n=\nb\n2\na\nx\n2\n=\n2a\nb',

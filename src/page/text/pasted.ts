@@ -1,5 +1,5 @@
 /** What a paste brings besides its text. */
-import { lowerSigns, raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { joinLines, readFormulas } from './pastedFormulas.ts'
@@ -33,7 +33,7 @@ export function readOwnPicture(dragged: DataTransfer): string | undefined {
 }
 
 /** Words that stand over the line, and under it. */
-export const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
+const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
 const LOWERED = 'sub, [style*="vertical-align:sub"], [style*="vertical-align: sub"]'
 
 export function listPlacedTexts(page: Node): (PlacedText & { node: Text })[] {
@@ -83,21 +83,19 @@ function findPlacedSigns(text: string, html: string): Signs {
   for (const style of body.querySelectorAll('style, script')) style.remove()
   const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
-  const tolerances = writeTolerances(texts)
+  const told = writePlacedTexts(texts)
   const struck = findStruck(texts, text, html)
   const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
   for (const [at, piece] of texts.entries()) {
     const words = piece.text.replace(/\s/g, '')
     const start = written.length
-    const formula = formulas.get(piece.node)
-    let plainly = words.split('')
-    if (formula !== undefined) plainly = [formula]
-    else if (tolerances[at] !== piece.text) plainly = [tolerances[at]!]
-    else if (piece.place) plainly = (piece.place === 'over' ? raiseSigns(words) : lowerSigns(words)).split('')
+    const signs = told[at]!.replace(/\s/g, '')
+    const formula = formulas.get(piece.node) ?? (signs.length === words.length ? undefined : told[at]!.trim())
+    const plainly = formula === undefined ? signs.split('') : [formula]
     if (struck[at] && struck[at] !== struck[at - 1]) plainly[0] = `~~${plainly[0]}`
     if (struck[at] && struck[at] !== struck[at + 1]) plainly.push(`${plainly.pop()}~~`)
-    if (!tolerances[at]) placed.at(-1)!.words += words
+    if (!told[at]) placed.at(-1)!.words += words
     else if (plainly.join('') !== words || piece.place) placed.push({ start, words, plainly })
     written += words
   }

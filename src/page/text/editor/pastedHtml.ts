@@ -1,7 +1,7 @@
 /** What other programs say in ways that the kit, or a finished description, knows nothing of. */
-import { raiseSigns, writeTolerances } from '#shared/raisedSigns.ts'
+import { writePlacedTexts } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
-import { listPlacedTexts, RAISED } from '../pasted.ts'
+import { listPlacedTexts } from '../pasted.ts'
 import { normalizeContentAlign, normalizeFontSize, normalizeTextColor, sanitizeImageSrc } from '../richText.ts'
 
 const BLOCKS =
@@ -85,12 +85,7 @@ export function readPastedHtml(html: string): string {
   for (const picture of findOwnPictures(content)) picture.remove()
   for (const code of content.querySelectorAll('pre')) writeLines(code)
   const texts = listPlacedTexts(content)
-  for (const [at, text] of writeTolerances(texts).entries()) texts[at]!.node.data = text
-  // "3×10⁸" would be 3×108.
-  for (const raised of content.querySelectorAll(RAISED)) {
-    const signs = raiseSigns(raised.textContent)
-    if (signs !== raised.textContent) raised.textContent = signs
-  }
+  for (const [at, text] of writePlacedTexts(texts).entries()) texts[at]!.node.data = text
   for (const list of content.querySelectorAll('ul, ol'))
     if (!list.textContent.trim() && !list.querySelector('img')) list.remove()
   makeParagraphs(content)
