@@ -153,8 +153,12 @@ async function fillInPage({ page, picture }: Pick<Client, 'page' | 'picture'>, w
   await page.keyboard.type('第三组，12分')
   await lookElsewhere()
   await field.waitFor()
-  const question = page.getByRole('dialog', { name: '离开填写过的网页' })
-  const places = [page.getByRole('button', { name: 'AI助手' }), page.getByRole('button', { name: '显示智能体列表' })]
+  const question = page.getByRole('dialog', { name: '填写过的网页' })
+  const places = [
+    page.getByRole('button', { name: 'AI助手' }),
+    page.getByLabel('文档预览').getByRole('button', { name: '刷新' }),
+    page.getByRole('button', { name: '显示智能体列表' }),
+  ]
   for (const place of places) {
     await place.click()
     await question.getByRole('button', { name: '继续填写' }).click()

@@ -195,14 +195,14 @@ export function useDocumentPreview({
   })
 
   const isFilledIn = () => preview.filledUrl !== '' && preview.filledUrl === preview.htmlUrl
-  /** A page forgets what was filled in as soon as it is closed. False when the user stays with it. */
-  async function askToLeavePage(): Promise<boolean> {
+  /** A page forgets what was filled in as soon as it is closed or loaded anew. False when the user stays with it. */
+  async function askToLeavePage(act = '离开'): Promise<boolean> {
     const isLeft =
       !isFilledIn() ||
       (await askToConfirm({
-        title: '离开填写过的网页',
-        text: `“${preview.name}”里填写过内容，离开后，网页自己没有保存的内容会丢失。`,
-        confirmText: '离开',
+        title: `${act}填写过的网页`,
+        text: `“${preview.name}”里填写过内容，${act}后，网页自己没有保存的内容会丢失。`,
+        confirmText: act,
         cancelText: '继续填写',
       }))
     if (isLeft) preview.filledUrl = ''
@@ -243,6 +243,10 @@ export function useDocumentPreview({
     handlePreviewDocument,
     handleContentFileSelected,
     reloadDocumentPreview,
+    /** For whatever the user presses: nobody has told them yet what it costs. */
+    async refresh(): Promise<void> {
+      if (await askToLeavePage('刷新')) await reloadDocumentPreview()
+    },
     ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
     /** The document follows its file, and a page also what it loads from beside itself, and what it leads to. */
     async handleContentChanged(paths: readonly string[] = []): Promise<void> {
