@@ -469,6 +469,45 @@ it('tells of each row what stands beside several of them, but counts no sum twic
   ])
 })
 
+/** "花生酥*2" is merged over two columns. */
+it.each([
+  [
+    '餐次 周一 周二 周三|第2周*4|午点 苹果 花生酥*2|人数 30 60*2',
+    '餐次 周一 周二 周三|第2周|午点 苹果 花生酥 花生酥|人数 30 60',
+  ],
+  ['班次 小鸭班 小兔班 备注|上午 周敏*2 无', '班次 小鸭班 小兔班 备注|上午 周敏 周敏 无'],
+  ['姓名 张伟 性别 男|住址 杭州*3', '姓名 张伟 性别 男|住址 杭州'],
+  ['品名 规格 数量 金额|螺栓 M8 12 500|合计*3 500', '品名 规格 数量 金额|螺栓 M8 12 500|合计   500'],
+])('tells what is merged across days or classes for each of them, and nothing else twice: %s', async (table, told) => {
+  const rows = table.split('|').map((row) => {
+    let next = 0
+    return row.split(' ').map((cell) => {
+      const [text, width = 1] = cell.split('*')
+      next += Number(width)
+      return { text: text!, width: Number(width), last: next - 1 }
+    })
+  })
+  const sheet = XLSX.utils.aoa_to_sheet([])
+  sheet['!merges'] = rows.flatMap((row, r) =>
+    row.map(({ text, width, last }) => {
+      const s = { r, c: last - width + 1 }
+      XLSX.utils.sheet_add_aoa(sheet, [[text]], { origin: s })
+      return { s, e: { r, c: last } }
+    }),
+  )
+  const book = XLSX.write(XLSX.utils.book_new(sheet, '表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  const cells = rows.map((row) =>
+    row.map(
+      ({ text, width }) =>
+        `<w:tc><w:tcPr><w:gridSpan w:val="${width}"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`,
+    ),
+  )
+  const word = await makeWord([`<w:tbl>${cells.map((row) => `<w:tr>${row.join('')}</w:tr>`).join('')}</w:tbl>`])
+  const lines = told.replaceAll('|', '\n').replaceAll(' ', '\t')
+  expect((await parse('a.xlsx', book)).data!.text).toBe(`# 工作表 表\n${lines}`)
+  expect((await parse('a.docx', word)).data!.text).toBe(lines)
+})
+
 it('keeps in its cell what has columns, tabs or boxes of its own, and rows that begin further right below their names', async () => {
   const cell = (...inside: string[]) => `<w:tc>${inside.join('')}</w:tc>`
   const text = (words: string) => `<w:p><w:r><w:t>${words}</w:t></w:r></w:p>`
