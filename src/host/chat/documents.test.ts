@@ -1084,6 +1084,24 @@ describe('workbooks', () => {
       '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
     )
   })
+  it('tell what is ticked with letters of a font that draws pictures', async () => {
+    const run = (text: string, font: string) => `<r><rPr><rFont val="${font}"/></rPr><t>${text}</t></r>`
+    const choice = `<r><t>R</t></r>${run('&#26377;R ', 'SimSun')}${run('&#163;', 'Wingdings 2')}${run('&lt;5', 'SimSun')}`
+    const place = 'A'.repeat(choice.length - '<t></t>'.length)
+    const sheet = XLSX.utils.aoa_to_sheet([['R', place, 'R']])
+    sheet.C1.z = '@'
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '过敏'), {
+      type: 'buffer',
+      bookType: 'xlsx',
+      bookSST: true,
+    }) as Buffer
+    const written = file
+      .toString('latin1')
+      .replace(`<t>${place}</t>`, choice)
+      .replace('<name val="Calibri"/><family val="2"/>', '<name val="Wingdings 2"/>'.padEnd(38))
+      .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
+    expect((await parse('过敏.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe('# 工作表 过敏\n☑\t☑有R ☐<5\tR')
+  })
   it.each([
     ['[$-804]aaaa;@', '星期日'],
     ['m/d aaa', '1/3 周日'],

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
+import { codePoint } from 'dingbat-to-unicode'
 import { writeChineseAmount, writeChineseDigits, writeChineseNumber, writeFormally } from '#shared/chineseNumbers.ts'
 import { raiseSigns, writeTolerances, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
@@ -12,6 +13,7 @@ import {
   parseXml,
   readPlain,
   readTexts,
+  readTick,
   STRUCK,
   type XmlElement,
 } from './wordXml.ts'
@@ -284,6 +286,33 @@ const hasRuns = ({ r, h }: CellObject) => (typeof r === 'string' && RUN.test(r))
 /** Some programs write such texts into the sheet itself, and of those the reader has only its own markup. */
 const MARKED_RUN = /(<span .*?<\/span>)/s
 
+const PICTURE_FONT = /^(?:symbol|webdings|wingdings)/i
+const FONT_SIGN = /[!-~¡-ÿ\uf020-\uf0ff]/g
+const readSigns = (text: string, font: string) =>
+  text.replace(FONT_SIGN, (sign) => {
+    const code = sign.charCodeAt(0) % 0x100
+    return readTick(font, code) ?? codePoint(font, code)?.string ?? sign
+  })
+
+const RUN_FONT = /<(?:\w+:)?rFont val="([^"]*)"/
+/** Fonts that draw pictures in place of letters make "☑有 □无" of "R有 £无". */
+function keepSigns(cell: CellObject, cellFont = ''): void {
+  const { t, v, r } = cell
+  const runs: string[] = typeof r === 'string' && RUN.test(r) ? r.split(RUN).slice(1) : []
+  if (t !== 's' || !(cellFont || runs.some((run) => RUN_FONT.test(run)))) return
+  if (runs.length === 0) runs.push(`<t>${escapeHtml(String(v))}`)
+  const written = runs.map((run) => {
+    const font = RUN_LOOKS.test(run) ? RUN_FONT.exec(run)?.[1] : cellFont
+    const text = readPlain(RUN_TEXT.exec(run)?.[1] ?? '')
+    return { run, text, signs: readSigns(text, font ?? '') }
+  })
+  if (written.every(({ text, signs }) => signs === text)) return
+  const signs = written.map((each) => each.signs).join('')
+  const marked = written.map((each) => `<r>${each.run.replace(RUN_TEXT, () => `<t>${escapeHtml(each.signs)}`)}`)
+  Object.assign(cell, { v: signs, w: signs, r: marked.join('') })
+  delete cell.h
+}
+
 /** What a format writes beside a text. Colours and languages are none of it, nor are the gaps of "_" and "*". */
 const BESIDE_TEXT = /"([^"]*)"|[\\!](.)|\[\$([^-\]]*)[^\]]*\]|\[[^\]]*\]|[_*].|@|General|G\/通用格式/g
 
@@ -356,7 +385,7 @@ function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
 /** What the reader tells of a file besides its sheets. */
 interface WorkbookParts {
   files?: Record<string, { content?: Uint8Array } | undefined>
-  Styles?: { Fonts?: { strike?: unknown }[]; CellXf?: { fontId?: number }[] }
+  Styles?: { Fonts?: { name?: string; strike?: unknown }[]; CellXf?: { fontId?: number }[] }
   Workbook?: { Sheets?: { id?: string }[] }
 }
 
@@ -381,20 +410,25 @@ const CELL = /<(?:\w+:)?c (?=[^<>]*\bs="(\d+)"|)(?=[^<>]*\b(vm)="|)[^<>]*\br="(\
 export interface CellLooks {
   struck: ReadonlySet<string>
   pictured: ReadonlySet<string>
+  /** The fonts of those that hold pictures in place of letters. */
+  fonts: ReadonlyMap<string, string>
 }
 
 /**
- * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture. Which
- * they are stands in the sheet's own part alone.
+ * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture or are
+ * ticked with one. Which they are stands in the sheet's own part alone.
  */
 export function readCellLooks(workbook: WorkBook, position: number): CellLooks {
-  const looks = { struck: new Set<string>(), pictured: new Set<string>() }
+  const looks = { struck: new Set<string>(), pictured: new Set<string>(), fonts: new Map<string, string>() }
   const { files = {}, Styles: { Fonts = [], CellXf = [] } = {} } = workbook as WorkbookParts
-  const struck = new Set([...CellXf.keys()].filter((style) => Fonts[CellXf[style]!.fontId ?? 0]?.strike))
-  if (struck.size === 0 && !files['xl/metadata.xml']) return looks
+  const fonts = CellXf.map(({ fontId = 0 }) => Fonts[fontId])
+  const hasLooks = fonts.some((font) => font?.strike || PICTURE_FONT.test(font?.name ?? ''))
+  if (!hasLooks && !files['xl/metadata.xml']) return looks
   const { read, name } = openSheet(workbook, position)
   for (const [, style = 0, more, address] of read(name).toString('latin1').matchAll(CELL)) {
-    if (struck.has(Number(style))) looks.struck.add(address!)
+    const { name: font = '', strike } = fonts[Number(style)] ?? {}
+    if (strike) looks.struck.add(address!)
+    if (PICTURE_FONT.test(font)) looks.fonts.set(address!, font)
     if (more) looks.pictured.add(address!)
   }
   return looks
@@ -457,10 +491,16 @@ function keepPicture(cell: CellObject, holdsMore: boolean): void {
 }
 
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
-export function writeOutCells(sheet: WorkSheet, formats: Formats, use: WordUse, { struck, pictured }: CellLooks): void {
+export function writeOutCells(
+  sheet: WorkSheet,
+  formats: Formats,
+  use: WordUse,
+  { struck, pictured, fonts }: CellLooks,
+): void {
   const { format } = formats
   for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
     keepPicture(cell, pictured.has(address))
+    keepSigns(cell, fonts.get(address))
     keepText(cell)
     writeOutNoDay(cell, formats)
     keepPattern(cell, format)
