@@ -6,7 +6,7 @@ import type { ParsedDocument } from '#bridge/chat.ts'
 import { belongsToEachRow, listFurtherColumns } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { listBoxes, listNotes, loadSheetReader, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
@@ -113,8 +113,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
+    const boxes = sheet ? readBoxes(workbook, position, sheet, XLSX.utils) : []
     const used = usedRangeOf(sheet)
-    const boxes = listBoxes(workbook, position)
     if (!sheet || !used) return { name, rows: [], boxes }
     writeResults(key, sheet)
     writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position))

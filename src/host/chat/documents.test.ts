@@ -1195,11 +1195,24 @@ describe('workbooks', () => {
       '差旅（批注：注释: 含机票）\t1200（批注：王强：对吗？；李娜：对 & 已核实）',
     )
   })
-  it('tell where pictures stand in cells, and what stands in boxes over them', async () => {
+  it('tell where pictures stand in cells, and what stands or is ticked in boxes over them', async () => {
     const relations = (...parts: [string, string, string][]) =>
       `<Relationships>${parts.map(([id, kind, target]) => `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`).join('')}</Relationships>`
     const box = (row: number, ...lines: string[]) =>
       `<xdr:twoCellAnchor><xdr:from><xdr:row>${row}</xdr:row></xdr:from><xdr:sp><xdr:txBody>${lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')}</xdr:txBody></xdr:sp></xdr:twoCellAnchor>`
+    /** From a column and a row to another one, each with how far the corner is from their edges. */
+    const tick = (id: number, words: string, ...corners: number[][]) => {
+      const places = corners.map(([col, colOff, row, rowOff], at) => {
+        const place = Object.entries({ col, colOff: colOff! * 9525, row, rowOff: rowOff! * 9525 })
+        return `<xdr:${at ? 'to' : 'from'}>${place.map(([name, value]) => `<xdr:${name}>${value}</xdr:${name}>`).join('')}</xdr:${at ? 'to' : 'from'}>`
+      })
+      return `<mc:AlternateContent><mc:Choice><xdr:twoCellAnchor>${places.join('')}<xdr:sp><xdr:nvSpPr><xdr:cNvPr id="${id}"/></xdr:nvSpPr><xdr:txBody><a:p><a:r><a:t>${words}</a:t></a:r></a:p></xdr:txBody></xdr:sp></xdr:twoCellAnchor></mc:Choice></mc:AlternateContent>`
+    }
+    const ticks = [
+      tick(4, '', [0, 70, 0, 15], [1, 30, 1, 17]),
+      tick(5, '花生', [2, 20, 1, 0], [4, 9, 2, 3]),
+      tick(6, '同意', [0, 0, 0, 0], [0, 0, 0, 0]),
+    ].join('')
     const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
     const file = await pack([
       [
@@ -1215,16 +1228,25 @@ describe('workbooks', () => {
       ['xl/metadata.xml', '<metadata/>'],
       [
         'xl/worksheets/sheet1.xml',
-        '<worksheet><sheetData><row r="1"><c r="A1" t="e" vm="1"><v>#VALUE!</v></c><c r="B1" t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c><c r="C1" t="e"><v>#VALUE!</v></c></row></sheetData></worksheet>',
+        '<worksheet><sheetData><row r="1"><c r="A1" t="e" vm="1"><v>#VALUE!</v></c><c r="B1" t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c><c r="C1" t="e"><v>#VALUE!</v></c></row><row r="2"><c r="A2" t="str"><v>过敏</v></c></row></sheetData><controls><control shapeId="4" r:id="r4"/><control shapeId="5" r:id="r5"/><control shapeId="6" r:id="r4"/></controls></worksheet>',
       ],
-      ['xl/worksheets/_rels/sheet1.xml.rels', relations(['r3', 'drawing', '../drawings/drawing1.xml'])],
+      [
+        'xl/worksheets/_rels/sheet1.xml.rels',
+        relations(
+          ['r3', 'drawing', '../drawings/drawing1.xml'],
+          ['r4', 'ctrlProp', '../on.xml'],
+          ['r5', 'ctrlProp', '../off.xml'],
+        ),
+      ],
+      ['xl/on.xml', '<formControlPr objectType="CheckBox" checked="Checked"/>'],
+      ['xl/off.xml', '<formControlPr objectType="CheckBox"/>'],
       [
         'xl/drawings/drawing1.xml',
-        `<xdr:wsDr>${box(9, '财务付款')}${box(2, '部门审批', '3 天 &amp; 更久')}<mc:Fallback>${box(1, '此形状表示切片器')}</mc:Fallback></xdr:wsDr>`,
+        `<xdr:wsDr>${ticks}${box(9, '财务付款')}${box(2, '部门审批', '3 天 &amp; 更久')}<mc:Fallback>${box(1, '此形状表示切片器')}</mc:Fallback></xdr:wsDr>`,
       ],
     ])
     expect((await parse('产品.xlsx', file)).data!.text).toBe(
-      '# 工作表 产品\n[图]\t[图]\t#VALUE!\n\n# 工作表 产品 文本框\n部门审批\n3 天 & 更久\n\n财务付款',
+      '# 工作表 产品\n[图]\t[图]\t#VALUE!\n过敏\t☑\t☐花生\n\n# 工作表 产品 文本框\n☑同意\n\n部门审批\n3 天 & 更久\n\n财务付款',
     )
   })
   it('tell which rows, columns and sheets nobody sees, and two sheets of nearly one name apart', async () => {
