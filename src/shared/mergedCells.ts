@@ -12,3 +12,27 @@ const STRUCK_MARKS = /\[划去：|\]|~~/g
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 export const belongsToEachRow = (text: string): boolean =>
   text.length <= MOST_TEXT && !AMOUNT.test(text.replace(STRUCK_MARKS, ''))
+
+/** "周二" and "周三" count, as "Tue", "Wed" and "4", "5" do. */
+const COUNTED = /(?:[\d一二三四五六七八九十日天]|\b(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*)$/i
+/** "上午" and "下午", "小鸭班" and "小兔班" end alike. */
+const readKind = (name: string) => (COUNTED.test(name.trim()) ? '1' : /[^a-z\s](?=\s*$)/i.exec(name)?.[0])
+
+/** What stands in a column; undefined where a cell further left covers it. */
+export type Column = string | undefined
+const areNames = (cells: readonly Column[]) =>
+  !cells.some((cell) => cell?.trim() === '') && cells.findLastIndex((cell) => cell !== undefined) > 0
+
+/**
+ * A snack that is merged over "周二" and "周三" belongs to both: these names stand in the first row above that fills its columns.
+ * Gives the columns behind the first where it is told again. Those of a form ("张伟 | 性别 | 男") and of a bill ("品名 | 数量") are of
+ * different kinds, so that an address or "合计" below them is told once, as a title over the whole table is.
+ */
+export function listFurtherColumns(above: readonly (readonly Column[])[], first: number, last: number): number[] {
+  if (first >= last) return []
+  const row = above.find((cells) => cells[last] !== '' && areNames(cells.slice(first, last + 1))) ?? []
+  if (last - first + 1 >= row.length) return []
+  const columns = [...row.keys()].filter((at) => at >= first && at <= last && row[at] !== undefined)
+  const kinds = new Set(columns.map((at) => readKind(row[at]!)))
+  return kinds.size === 1 && !kinds.has(undefined) ? columns.filter((at) => at > first) : []
+}

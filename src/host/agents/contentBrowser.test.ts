@@ -224,6 +224,27 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect((await preview('long.xlsx')).content).toMatch(
     /<td data-t="n">144031909110<.*>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/,
   )
+  // A note in a box over the cells.
+  const { read, utils, write: pack } = XLSX.CFB
+  const plan = XLSX.write(XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['值班']]), '值班'), {
+    type: 'buffer',
+  }) as Buffer
+  const parts = read(plan, { type: 'buffer' })
+  for (const [name, text] of [
+    [
+      'worksheets/_rels/sheet1.xml.rels',
+      '<Relationships><Relationship Type="/drawing" Target="../box.xml"/></Relationships>',
+    ],
+    [
+      'box.xml',
+      '<xdr:wsDr><xdr:twoCellAnchor><xdr:sp><a:p><a:t>王倩病假</a:t></a:p><a:p><a:t>李娜替</a:t></a:p></xdr:sp></xdr:twoCellAnchor></xdr:wsDr>',
+    ],
+  ])
+    utils.cfb_add(parts, `/xl/${name}`, Buffer.from(text!))
+  write('duty.xlsx', pack(parts, { fileType: 'zip', type: 'buffer' }) as Buffer)
+  expect((await preview('duty.xlsx')).content).toMatch(
+    /<\/table><p class="preview-note">王倩病假<br \/>李娜替<\/p><\/section>$/,
+  )
   // Programs that write row by row don't know yet how many will come.
   write('orders.xlsx', Buffer.from(file.toString('latin1').replace('"A1:A610"/>', '"A1"     />'), 'latin1'))
   expect((await preview('orders.xlsx')).content).toMatch(

@@ -4,7 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { listNotes, loadSheetReader, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { DEEPER, DOTTED, REMARKED, writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
@@ -97,6 +97,8 @@ function numberNotes(html: string): string {
   )
 }
 
+const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text).replaceAll('\n', '<br />')}</p>`
+
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
   const { bytes: buffer, hasRevisions, comments, header, footer } = await writeOutWord(file, 'preview')
@@ -110,7 +112,6 @@ async function convertWordDocument(file: Buffer): Promise<string> {
       styleMap: ['u => u', `r.${DOTTED} => span.dotted`, `r.${REMARKED} => sup.remarked`],
     },
   )
-  const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text)}</p>`
   const body = numberNotes(clean(value).trim())
     .replace(LAST_EMPTY_LINES, '')
     .replace(EMPTY_POINT, '<li style="list-style:none"')
@@ -153,6 +154,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
     cellDates: true,
     dateNF: 'yyyy/m/d',
     sheetStubs: true,
+    cellStyles: true,
     bookFiles: true,
     // One more tells that there are more.
     sheetRows: MOST_ROWS + 1,
@@ -163,6 +165,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   const writeResults = prepareResults(XLSX, file, workbook)
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
+    const boxes = sheet ? readBoxes(workbook, index, sheet, XLSX.utils) : []
     if (sheet) writeResults(name, sheet)
     if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', readCellLooks(workbook, index))
     const note = sheet ? cutFurtherRows(sheet) : ''
@@ -174,7 +177,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
           ),
         )
       : ''
-    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${note}</section>`
+    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${note}${boxes.map(writeNote).join('')}</section>`
   })
   const more = names.length - MOST_SHEETS
   return sections.join('') + (more > 0 ? `<p class="preview-note">其余 ${more} 个工作表请使用默认应用查看。</p>` : '')

@@ -3,10 +3,10 @@ import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
-import { belongsToEachRow } from '#shared/mergedCells.ts'
+import { belongsToEachRow, listFurtherColumns } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { listBoxes, listNotes, loadSheetReader, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
+import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
@@ -52,18 +52,19 @@ const HIDDEN_ROW = '（隐藏行）'
 const HIDDEN_COLUMN = '（隐藏列）'
 const HIDDEN_SHEET = '（隐藏）'
 
-function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
+function repeatMergedTexts(rows: string[][], merges: readonly Range[], start: Range['s']): void {
   for (const { s, e } of merges) {
-    const column = s.c - start.c
-    const text = rows[s.r - start.r]?.[column]
-    if (typeof text !== 'string' || !belongsToEachRow(text)) continue
-    for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
-      if (row.some((cell) => cell !== '')) row[column] = text
+    const [column, at] = [s.c - start.c, s.r - start.r]
+    const text = rows[at]?.[column]
+    if (!text || !belongsToEachRow(text)) continue
+    const columns = [column, ...listFurtherColumns(rows.slice(0, at), column, e.c - start.c)]
+    for (const row of rows.slice(at, e.r - start.r + 1))
+      if (row.some((cell) => cell !== '')) for (const place of columns) row[place] = text
   }
 }
 
 /** Their names tell it. A title across several columns is none. */
-function markHiddenColumns(rows: unknown[][], sheet: WorkSheet, start: Range['s']): void {
+function markHiddenColumns(rows: string[][], sheet: WorkSheet, start: Range['s']): void {
   const titles = (sheet['!merges'] ?? []).filter(({ s, e }) => e.c > s.c)
   const isTitle = (row: number, column: number) => titles.some(({ s }) => s.c === column && s.r === row)
   for (const column of rows[0]?.keys() ?? []) {
@@ -113,8 +114,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
+    const boxes = sheet ? readBoxes(workbook, position, sheet, XLSX.utils) : []
     const used = usedRangeOf(sheet)
-    const boxes = listBoxes(workbook, position)
     if (!sheet || !used) return { name, rows: [], boxes }
     writeResults(key, sheet)
     writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position))
@@ -123,7 +124,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       e,
     } = used
     const end = { r: Math.min(e.r, r + mostRows - 1), c: Math.min(e.c, c + WORKSHEET_COLUMNS - 1) }
-    const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, {
+    const rows = XLSX.utils.sheet_to_json<string[]>(sheet, {
       header: 1,
       raw: false,
       defval: '',

@@ -477,6 +477,45 @@ it('tells of each row what stands beside several of them, but counts no sum twic
   ])
 })
 
+/** "花生酥*2" is merged over two columns. */
+it.each([
+  [
+    '餐次 周一 周二 周三|第2周*4|午点 苹果 花生酥*2|人数 30 60*2',
+    '餐次 周一 周二 周三|第2周|午点 苹果 花生酥 花生酥|人数 30 60',
+  ],
+  ['班次 小鸭班 小兔班 备注|上午 周敏*2 无', '班次 小鸭班 小兔班 备注|上午 周敏 周敏 无'],
+  ['姓名 张伟 性别 男|住址 杭州*3', '姓名 张伟 性别 男|住址 杭州'],
+  ['品名 规格 数量 金额|螺栓 M8 12 500|合计*3 500', '品名 规格 数量 金额|螺栓 M8 12 500|合计   500'],
+])('tells what is merged across days or classes for each of them, and nothing else twice: %s', async (table, told) => {
+  const rows = table.split('|').map((row) => {
+    let next = 0
+    return row.split(' ').map((cell) => {
+      const [text, width = 1] = cell.split('*')
+      next += Number(width)
+      return { text: text!, width: Number(width), last: next - 1 }
+    })
+  })
+  const sheet = XLSX.utils.aoa_to_sheet([])
+  sheet['!merges'] = rows.flatMap((row, r) =>
+    row.map(({ text, width, last }) => {
+      const s = { r, c: last - width + 1 }
+      XLSX.utils.sheet_add_aoa(sheet, [[text]], { origin: s })
+      return { s, e: { r, c: last } }
+    }),
+  )
+  const book = XLSX.write(XLSX.utils.book_new(sheet, '表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  const cells = rows.map((row) =>
+    row.map(
+      ({ text, width }) =>
+        `<w:tc><w:tcPr><w:gridSpan w:val="${width}"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`,
+    ),
+  )
+  const word = await makeWord([`<w:tbl>${cells.map((row) => `<w:tr>${row.join('')}</w:tr>`).join('')}</w:tbl>`])
+  const lines = told.replaceAll('|', '\n').replaceAll(' ', '\t')
+  expect((await parse('a.xlsx', book)).data!.text).toBe(`# 工作表 表\n${lines}`)
+  expect((await parse('a.docx', word)).data!.text).toBe(lines)
+})
+
 it('keeps in its cell what has columns, tabs or boxes of its own, and rows that begin further right below their names', async () => {
   const cell = (...inside: string[]) => `<w:tc>${inside.join('')}</w:tc>`
   const text = (words: string) => `<w:p><w:r><w:t>${words}</w:t></w:r></w:p>`
@@ -1054,6 +1093,24 @@ describe('workbooks', () => {
       '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
     )
   })
+  it('tell what is ticked with letters of a font that draws pictures', async () => {
+    const run = (text: string, font: string) => `<r><rPr><rFont val="${font}"/></rPr><t>${text}</t></r>`
+    const choice = `<r><t>R</t></r>${run('&#26377;R ', 'SimSun')}${run('&#163;', 'Wingdings 2')}${run('&lt;5', 'SimSun')}`
+    const place = 'A'.repeat(choice.length - '<t></t>'.length)
+    const sheet = XLSX.utils.aoa_to_sheet([['R', place, 'R']])
+    sheet.C1.z = '@'
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '过敏'), {
+      type: 'buffer',
+      bookType: 'xlsx',
+      bookSST: true,
+    }) as Buffer
+    const written = file
+      .toString('latin1')
+      .replace(`<t>${place}</t>`, choice)
+      .replace('<name val="Calibri"/><family val="2"/>', '<name val="Wingdings 2"/>'.padEnd(38))
+      .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
+    expect((await parse('过敏.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe('# 工作表 过敏\n☑\t☑有R ☐<5\tR')
+  })
   it.each([
     ['[$-804]aaaa;@', '星期日'],
     ['m/d aaa', '1/3 周日'],
@@ -1147,11 +1204,24 @@ describe('workbooks', () => {
       '差旅（批注：注释: 含机票）\t1200（批注：王强：对吗？；李娜：对 & 已核实）',
     )
   })
-  it('tell where pictures stand in cells, and what stands in boxes over them', async () => {
+  it('tell where pictures stand in cells, and what stands or is ticked in boxes over them', async () => {
     const relations = (...parts: [string, string, string][]) =>
       `<Relationships>${parts.map(([id, kind, target]) => `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`).join('')}</Relationships>`
     const box = (row: number, ...lines: string[]) =>
       `<xdr:twoCellAnchor><xdr:from><xdr:row>${row}</xdr:row></xdr:from><xdr:sp><xdr:txBody>${lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')}</xdr:txBody></xdr:sp></xdr:twoCellAnchor>`
+    /** From a column and a row to another one, each with how far the corner is from their edges. */
+    const tick = (id: number, words: string, ...corners: number[][]) => {
+      const places = corners.map(([col, colOff, row, rowOff], at) => {
+        const place = Object.entries({ col, colOff: colOff! * 9525, row, rowOff: rowOff! * 9525 })
+        return `<xdr:${at ? 'to' : 'from'}>${place.map(([name, value]) => `<xdr:${name}>${value}</xdr:${name}>`).join('')}</xdr:${at ? 'to' : 'from'}>`
+      })
+      return `<mc:AlternateContent><mc:Choice><xdr:twoCellAnchor>${places.join('')}<xdr:sp><xdr:nvSpPr><xdr:cNvPr id="${id}"/></xdr:nvSpPr><xdr:txBody><a:p><a:r><a:t>${words}</a:t></a:r></a:p></xdr:txBody></xdr:sp></xdr:twoCellAnchor></mc:Choice></mc:AlternateContent>`
+    }
+    const ticks = [
+      tick(4, '', [0, 70, 0, 15], [1, 30, 1, 17]),
+      tick(5, '花生', [2, 20, 1, 0], [4, 9, 2, 3]),
+      tick(6, '同意', [0, 0, 0, 0], [0, 0, 0, 0]),
+    ].join('')
     const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
     const file = await pack([
       [
@@ -1167,16 +1237,25 @@ describe('workbooks', () => {
       ['xl/metadata.xml', '<metadata/>'],
       [
         'xl/worksheets/sheet1.xml',
-        '<worksheet><sheetData><row r="1"><c r="A1" t="e" vm="1"><v>#VALUE!</v></c><c r="B1" t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c><c r="C1" t="e"><v>#VALUE!</v></c></row></sheetData></worksheet>',
+        '<worksheet><sheetData><row r="1"><c r="A1" t="e" vm="1"><v>#VALUE!</v></c><c r="B1" t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c><c r="C1" t="e"><v>#VALUE!</v></c></row><row r="2"><c r="A2" t="str"><v>过敏</v></c></row></sheetData><controls><control shapeId="4" r:id="r4"/><control shapeId="5" r:id="r5"/><control shapeId="6" r:id="r4"/></controls></worksheet>',
       ],
-      ['xl/worksheets/_rels/sheet1.xml.rels', relations(['r3', 'drawing', '../drawings/drawing1.xml'])],
+      [
+        'xl/worksheets/_rels/sheet1.xml.rels',
+        relations(
+          ['r3', 'drawing', '../drawings/drawing1.xml'],
+          ['r4', 'ctrlProp', '../on.xml'],
+          ['r5', 'ctrlProp', '../off.xml'],
+        ),
+      ],
+      ['xl/on.xml', '<formControlPr objectType="CheckBox" checked="Checked"/>'],
+      ['xl/off.xml', '<formControlPr objectType="CheckBox"/>'],
       [
         'xl/drawings/drawing1.xml',
-        `<xdr:wsDr>${box(9, '财务付款')}${box(2, '部门审批', '3 天 &amp; 更久')}<mc:Fallback>${box(1, '此形状表示切片器')}</mc:Fallback></xdr:wsDr>`,
+        `<xdr:wsDr>${ticks}${box(9, '财务付款')}${box(2, '部门审批', '3 天 &amp; 更久')}<mc:Fallback>${box(1, '此形状表示切片器')}</mc:Fallback></xdr:wsDr>`,
       ],
     ])
     expect((await parse('产品.xlsx', file)).data!.text).toBe(
-      '# 工作表 产品\n[图]\t[图]\t#VALUE!\n\n# 工作表 产品 文本框\n部门审批\n3 天 & 更久\n\n财务付款',
+      '# 工作表 产品\n[图]\t[图]\t#VALUE!\n过敏\t☑\t☐花生\n\n# 工作表 产品 文本框\n☑同意\n\n部门审批\n3 天 & 更久\n\n财务付款',
     )
   })
   it('tell which rows, columns and sheets nobody sees, and two sheets of nearly one name apart', async () => {

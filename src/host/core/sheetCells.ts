@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type * as SheetReader from '@e965/xlsx'
-import type { CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
+import type { CellAddress, CellObject, SSF, WorkBook, WorkSheet } from '@e965/xlsx'
+import { codePoint } from 'dingbat-to-unicode'
 import { writeChineseAmount, writeChineseDigits, writeChineseNumber, writeFormally } from '#shared/chineseNumbers.ts'
 import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import type { WordUse } from './wordDocument.ts'
@@ -12,6 +13,7 @@ import {
   parseXml,
   readPlain,
   readTexts,
+  readTick,
   STRUCK,
   type XmlElement,
 } from './wordXml.ts'
@@ -286,6 +288,33 @@ const hasRuns = ({ r, h }: CellObject) => (typeof r === 'string' && RUN.test(r))
 /** Some programs write such texts into the sheet itself, and of those the reader has only its own markup. */
 const MARKED_RUN = /(<span .*?<\/span>)/s
 
+const PICTURE_FONT = /^(?:symbol|webdings|wingdings)/i
+const FONT_SIGN = /[!-~¡-ÿ\uf020-\uf0ff]/g
+const readSigns = (text: string, font: string) =>
+  text.replace(FONT_SIGN, (sign) => {
+    const code = sign.charCodeAt(0) % 0x100
+    return readTick(font, code) ?? codePoint(font, code)?.string ?? sign
+  })
+
+const RUN_FONT = /<(?:\w+:)?rFont val="([^"]*)"/
+/** Fonts that draw pictures in place of letters make "☑有 □无" of "R有 £无". */
+function keepSigns(cell: CellObject, cellFont = ''): void {
+  const { t, v, r } = cell
+  const runs: string[] = typeof r === 'string' && RUN.test(r) ? r.split(RUN).slice(1) : []
+  if (t !== 's' || !(cellFont || runs.some((run) => RUN_FONT.test(run)))) return
+  if (runs.length === 0) runs.push(`<t>${escapeHtml(String(v))}`)
+  const written = runs.map((run) => {
+    const font = RUN_LOOKS.test(run) ? RUN_FONT.exec(run)?.[1] : cellFont
+    const text = readPlain(RUN_TEXT.exec(run)?.[1] ?? '')
+    return { run, text, signs: readSigns(text, font ?? '') }
+  })
+  if (written.every(({ text, signs }) => signs === text)) return
+  const signs = written.map((each) => each.signs).join('')
+  const marked = written.map((each) => `<r>${each.run.replace(RUN_TEXT, () => `<t>${escapeHtml(each.signs)}`)}`)
+  Object.assign(cell, { v: signs, w: signs, r: marked.join('') })
+  delete cell.h
+}
+
 /** What a format writes beside a text. Colours and languages are none of it, nor are the gaps of "_" and "*". */
 const BESIDE_TEXT = /"([^"]*)"|[\\!](.)|\[\$([^-\]]*)[^\]]*\]|\[[^\]]*\]|[_*].|@|General|G\/通用格式/g
 
@@ -360,7 +389,7 @@ function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
 /** What the reader tells of a file besides its sheets. */
 interface WorkbookParts {
   files?: Record<string, { content?: Uint8Array } | undefined>
-  Styles?: { Fonts?: { strike?: unknown }[]; CellXf?: { fontId?: number }[] }
+  Styles?: { Fonts?: { name?: string; strike?: unknown }[]; CellXf?: { fontId?: number }[] }
   Workbook?: { Sheets?: { id?: string }[] }
 }
 
@@ -368,15 +397,18 @@ interface WorkbookParts {
 function openSheet(workbook: WorkBook, position: number) {
   const { files = {}, Workbook } = workbook as WorkbookParts
   const read = (name: string) => Buffer.from(files[name]?.content ?? [])
-  const findPart = (owner: string, isWanted: (attribs: Record<string, string>) => boolean) => {
+  const listParts = (owner: string) => {
     const { dir, base } = path.posix.parse(owner)
     const [relations] = listElements(parseXml(read(`${dir}/_rels/${base}.rels`).toString()), 'Relationships')
-    const place = listElements(relations).find(({ attribs }) => isWanted(attribs))?.attribs.Target
-    return place === undefined ? '' : path.posix.resolve('/', dir, place).slice(1)
+    return listElements(relations).map(({ attribs: { Id = '', Type = '', Target = '' } }) => ({
+      id: Id,
+      kind: path.posix.basename(Type),
+      part: path.posix.resolve('/', dir, Target).slice(1),
+    }))
   }
-  const id = Workbook?.Sheets?.[position]?.id
-  const name = findPart('xl/workbook.xml', ({ Id }) => Id === id)
-  return { read, name, findPart }
+  const own = Workbook?.Sheets?.[position]?.id
+  const name = listParts('xl/workbook.xml').find(({ id }) => id === own)?.part ?? ''
+  return { read, name, listParts }
 }
 
 /** Its style, if it names one, its address, and whether it holds more than a value. */
@@ -385,45 +417,114 @@ const CELL = /<(?:\w+:)?c (?=[^<>]*\bs="(\d+)"|)(?=[^<>]*\b(vm)="|)[^<>]*\br="(\
 export interface CellLooks {
   struck: ReadonlySet<string>
   pictured: ReadonlySet<string>
+  /** The fonts of those that hold pictures in place of letters. */
+  fonts: ReadonlyMap<string, string>
 }
 
 /**
- * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture. Which
- * they are stands in the sheet's own part alone.
+ * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture or are
+ * ticked with one. Which they are stands in the sheet's own part alone.
  */
 export function readCellLooks(workbook: WorkBook, position: number): CellLooks {
-  const looks = { struck: new Set<string>(), pictured: new Set<string>() }
+  const looks = { struck: new Set<string>(), pictured: new Set<string>(), fonts: new Map<string, string>() }
   const { files = {}, Styles: { Fonts = [], CellXf = [] } = {} } = workbook as WorkbookParts
-  const struck = new Set([...CellXf.keys()].filter((style) => Fonts[CellXf[style]!.fontId ?? 0]?.strike))
-  if (struck.size === 0 && !files['xl/metadata.xml']) return looks
+  const fonts = CellXf.map(({ fontId = 0 }) => Fonts[fontId])
+  const hasLooks = fonts.some((font) => font?.strike || PICTURE_FONT.test(font?.name ?? ''))
+  if (!hasLooks && !files['xl/metadata.xml']) return looks
   const { read, name } = openSheet(workbook, position)
   for (const [, style = 0, more, address] of read(name).toString('latin1').matchAll(CELL)) {
-    if (struck.has(Number(style))) looks.struck.add(address!)
+    const { name: font = '', strike } = fonts[Number(style)] ?? {}
+    if (strike) looks.struck.add(address!)
+    if (PICTURE_FONT.test(font)) looks.fonts.set(address!, font)
     if (more) looks.pictured.add(address!)
   }
   return looks
 }
 
-const readRow = (anchor: XmlElement) => {
-  const row = findElement(anchor, 'xdr:from', 'xdr:row')
-  return row ? Number(readTexts(row)) : 0
+const CONTROL = /<control\s(?=[^<>]*\bshapeId="(\d+)")[^<>]*\br:id="(\w+)"/g
+
+/** The boxes for ticks that lie over a sheet, by the numbers of their shapes. Some have thousands. */
+function readTicks(sheet: string, parts: ReadonlyMap<string, string>): ReadonlyMap<string, string> {
+  const ticks = new Map<string, string>()
+  for (const [, shape, id] of sheet.matchAll(CONTROL)) {
+    const control = parts.get(id!) ?? ''
+    if (/objectType="(?:CheckBox|Radio)"/.test(control))
+      ticks.set(shape!, control.includes('checked="Checked"') ? '☑' : '☐')
+  }
+  return ticks
 }
+
+const PIXEL = 9525
+/** From the left edge of a box to the middle of its tick. Words may stand behind it, over the next cells. */
+const TO_TICK = 9
+const USUAL_SIZE = { width: 72, height: 19 }
+
+function readCorner(anchor: XmlElement, corner: 'from' | 'to') {
+  const [place] = listNearest(anchor, `xdr:${corner}`)
+  const read = (name: string) => Number(listElements(place, `xdr:${name}`).map(readTexts)[0] ?? 0)
+  return { r: read('row'), c: read('col'), x: read('colOff') / PIXEL, y: read('rowOff') / PIXEL }
+}
+
+type Corner = ReturnType<typeof readCorner>
+
+/** The cell that a tick stands in. People draw its box a little across the edges. Some programs write no place. */
+function findCell(from: Corner, to: Corner, sheet: WorkSheet): CellAddress | undefined {
+  if (from.r === to.r && from.y === to.y) return undefined
+  const width = sheet['!cols']?.[from.c]?.wpx ?? USUAL_SIZE.width
+  const height = sheet['!rows']?.[from.r]?.hpx ?? USUAL_SIZE.height
+  const isLower = to.r - from.r === 1 && to.y > height - from.y
+  return { r: isLower ? to.r : Math.floor((from.r + to.r) / 2), c: from.c + (from.x + TO_TICK > width ? 1 : 0) }
+}
+
 /** Where a program knows no slicer, it shows words about that. */
 const FALLBACK = /<mc:Fallback(?:\s[^<>]*)?(?<!\/)>.*?<\/mc:Fallback>/gs
 
-/** What stands in boxes over the cells, from top to bottom: notes on a price list, the steps of a plan. */
-export function listBoxes(workbook: WorkBook, position: number): string[] {
-  const { read, name, findPart } = openSheet(workbook, position)
-  const drawing = name && findPart(name, ({ Type = '' }) => Type.endsWith('/drawing'))
-  const [root] = listElements(parseXml(drawing ? read(drawing).toString().replace(FALLBACK, '') : ''))
+/** Over several cells that are merged, there may be more than one. */
+function writeTick(sheet: WorkSheet, place: CellAddress, tick: string, utils: typeof SheetReader.utils): void {
+  const merged = sheet['!merges']?.find(
+    ({ s, e }) => s.r <= place.r && place.r <= e.r && s.c <= place.c && place.c <= e.c,
+  )
+  const origin = utils.encode_cell(merged?.s ?? place)
+  const { w, v, c } = (sheet[origin] ?? {}) as CellObject
+  const text = `${w ?? v ?? ''} ${tick}`.trim()
+  utils.sheet_add_aoa(sheet, [[{ t: 's', v: text, w: text, ...(c && { c }) }]], { origin })
+}
+
+/**
+ * What stands in boxes over the cells, from top to bottom: notes on a price list, the steps of a plan. What is ticked in one is
+ * written into its cell. The sheet is read with `cellStyles`.
+ */
+export function readBoxes(
+  workbook: WorkBook,
+  position: number,
+  sheet: WorkSheet,
+  utils: typeof SheetReader.utils,
+): string[] {
+  const { read, name, listParts } = openSheet(workbook, position)
+  const parts = name ? listParts(name) : []
+  const drawing = parts.find(({ kind }) => kind === 'drawing')
+  if (!drawing) return []
+  const controls = parts.filter(({ kind }) => kind === 'ctrlProp')
+  const ticks = readTicks(
+    controls.length > 0 ? read(name).toString('latin1') : '',
+    new Map(controls.map(({ id, part }) => [id, read(part).toString()])),
+  )
+  const [root] = listElements(parseXml(read(drawing.part).toString().replace(FALLBACK, '')))
   return listElements(root)
-    .sort((a, b) => readRow(a) - readRow(b))
-    .flatMap((anchor) => listNearest(anchor, 'xdr:txBody'))
-    .map((box) =>
-      listNearest(box, 'a:p')
-        .map((line) => readPlain(listNearest(line, 'a:t').map(readTexts).join('')).trim())
-        .filter(Boolean)
-        .join('\n'),
+    .map((anchor) => ({ anchor, from: readCorner(anchor, 'from') }))
+    .toSorted((one, other) => one.from.r - other.from.r)
+    .flatMap(({ anchor, from }) =>
+      listNearest(anchor, 'xdr:sp').map((box) => {
+        const words = listNearest(box, 'a:p')
+          .map((line) => readPlain(listNearest(line, 'a:t').map(readTexts).join('')).trim())
+          .filter(Boolean)
+          .join('\n')
+        const tick = ticks.get(findElement(box, 'xdr:nvSpPr', 'xdr:cNvPr')?.attribs.id ?? '') ?? ''
+        const place = tick && findCell(from, readCorner(anchor, 'to'), sheet)
+        if (!place) return tick + words
+        writeTick(sheet, place, tick + words, utils)
+        return ''
+      }),
     )
     .filter(Boolean)
 }
@@ -461,10 +562,16 @@ function keepPicture(cell: CellObject, holdsMore: boolean): void {
 }
 
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
-export function writeOutCells(sheet: WorkSheet, formats: Formats, use: WordUse, { struck, pictured }: CellLooks): void {
+export function writeOutCells(
+  sheet: WorkSheet,
+  formats: Formats,
+  use: WordUse,
+  { struck, pictured, fonts }: CellLooks,
+): void {
   const { format } = formats
   for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
     keepPicture(cell, pictured.has(address))
+    keepSigns(cell, fonts.get(address))
     keepText(cell)
     writeOutNoDay(cell, formats)
     keepPattern(cell, format)

@@ -2,7 +2,7 @@
 import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
-import { belongsToEachRow } from '#shared/mergedCells.ts'
+import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
 import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
 import { isPage, writeOutPage } from './wordChunks.ts'
@@ -284,27 +284,37 @@ function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
   const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
   /** What stands beside several rows, by its column. */
   const beside = new Map<number, string>()
+  const told: Column[][] = []
   return makeParagraph(
     rows.flatMap((row, at) => {
-      let column = 0
-      return [
+      const columns: Column[] = []
+      const line = [
         ...makeRun(at > 0 ? '\n' : ''),
         ...listNearest(row, 'w:tc').flatMap((cell) => {
-          const place = column
+          const place = columns.length
           // Some programs write 0 for a cell of one column.
           const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) || 1, MOST_COLUMNS)
-          column += width
           const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
           const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
           const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
-          if (!goesOn) {
-            const text = merge ? readWritten(words) : ''
-            beside.set(place, belongsToEachRow(readPlain(text)) ? text : '')
-          }
+          const text = readWritten(words)
+          const isName = belongsToEachRow(readPlain(text))
+          if (!goesOn) beside.set(place, merge && isName ? text : '')
+          const further = isName ? listFurtherColumns(told, place, place + width - 1) : []
+          const covered = Array.from({ length: width - 1 }, (_, next) =>
+            further.includes(place + next + 1) ? text : undefined,
+          )
+          columns.push(text, ...covered)
           if (!isInRow) keepColumn(words, place)
-          return [...makeRun(place > 0 ? gap : ''), ...words, ...makeRun(gap.repeat(width - 1))]
+          return [
+            ...makeRun(place > 0 ? gap : ''),
+            ...words,
+            ...makeRun(covered.map((again = '') => gap + again).join('')),
+          ]
         }),
       ]
+      told.push(columns)
+      return line
     }),
   )
 }

@@ -139,6 +139,19 @@ it.each([
   expect(catchCopy(page, copyCells).get('text/plain')!.replace(/\n+/g, '|')).toBe(lines)
 })
 
+it('a snack for two days is copied as text for each of them', () => {
+  const page = document.createElement('div')
+  page.innerHTML =
+    '<table><tr><td>餐次</td><td>周一</td><td>周二</td></tr><tr><td colspan="3">第2周</td></tr><tr><td>午点</td><td colspan="2">花生酥</td></tr></table>'
+  document.body.append(page)
+  getSelection()!.selectAllChildren(page)
+  expect(catchCopy(page, copyCells).get('text/plain')!.split(/\n+/)).toEqual([
+    '餐次\t周一\t周二',
+    '第2周',
+    '午点\t花生酥\t花生酥',
+  ])
+})
+
 it('columns below a title are laid out like those of the next table', () => {
   const page = document.createElement('div')
   page.innerHTML =

@@ -1,5 +1,5 @@
 /** Tables as text: a line for each row, with a tab between its columns. */
-import { belongsToEachRow } from '#shared/mergedCells.ts'
+import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
 
 /** What stands in each column of each row. A merged cell stands in all that it covers. */
 export function layOutCells({ rows }: HTMLTableElement): HTMLTableCellElement[][] {
@@ -21,6 +21,7 @@ export function writeTable(
   readCell: (cell: HTMLTableCellElement, isAlone: boolean) => string,
 ): string {
   const columns = layOutCells(table)
+  const told: Column[][] = []
   return Array.from(table.rows, ({ cells: own }, at) => {
     if (own.length === 0) return ''
     const hasWords = [...own].some(({ textContent }) => textContent.trim())
@@ -28,13 +29,15 @@ export function writeTable(
     const gap = columns[at]!.findIndex((cell) => !cell)
     const row = columns[at]!.slice(0, gap < 0 ? undefined : gap)
     const isAlone = new Set(row).size === 1
-    return row
-      .slice(0, row.indexOf(row.at(-1)!) + 1)
-      .map((cell, column) => {
-        if (row[column - 1] === cell) return ''
-        const text = readCell(cell, isAlone)
-        return columns[at - 1]?.[column] !== cell || (hasWords && belongsToEachRow(text)) ? text : ''
-      })
-      .join('\t')
+    const texts = row.map((cell, column): Column => {
+      if (row[column - 1] === cell) return undefined
+      const text = readCell(cell, isAlone)
+      return columns[at - 1]?.[column] !== cell || (hasWords && belongsToEachRow(text)) ? text : ''
+    })
+    for (const [column, text] of texts.entries())
+      if (text && belongsToEachRow(text))
+        for (const further of listFurtherColumns(told, column, row.lastIndexOf(row[column]!))) texts[further] = text
+    told.push(texts)
+    return texts.slice(0, texts.findLastIndex((text) => text !== undefined) + 1).join('\t')
   }).join('\n')
 }
