@@ -180,9 +180,18 @@ it('tells how far the sizes of a drawing may be off, and takes no formula for th
       '2 nd，5th，Ⅱ°，Win11TM，¥12.90，1450[3,4]，2026注1',
     ],
   ] as const
-  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}</w:p>`
-  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields]))).data!
-  expect(text.split('\n\n')).toEqual([...lines.map(([, told]) => told), 'Ø25(+0.025/0)，Ø26(+0.026/0)'])
+  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}${run('，Ø6')}${field(String.raw`\o\ad(\s\up 9(0),\s\do 3(-0.1))`)}</w:p>`
+  // Word's "双行合一", which it cuts at the middle.
+  const two = (...texts: string[]) =>
+    texts.map((text) => run(text).replace('<w:rPr>', '<w:rPr><w:eastAsianLayout w:id="-1" w:combine="1"/>')).join('')
+  const joined = `<w:p>${run('Ø12')}${two('0     ', '-0.018')}${run('，Ø17')}${two('+0.0220     ')}${run(' mm，SO')}${two('2-4')}${run('，')}${two('甲方乙方')}${run('，')}${two('010-8888 010-9999')}</w:p>`
+  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields, joined])))
+    .data!
+  expect(text.split('\n\n')).toEqual([
+    ...lines.map(([, told]) => told),
+    'Ø25(+0.025/0)，Ø26(+0.026/0)，Ø6(0/-0.1)',
+    'Ø12(0/-0.018)，Ø17(+0.022/0) mm，SO²⁻₄，甲方乙方，010-8888 010-9999',
+  ])
 })
 
 it('tells figures that were crossed out from those in their place, also beside revisions', async () => {

@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { belongsToEachRow } from '#shared/mergedCells.ts'
-import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, writeTwoLines, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
 import { isPage, writeOutPage } from './wordChunks.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
@@ -159,6 +159,20 @@ const listTexts = (nodes: readonly XmlNode[]): (PlacedText & { node: { data: str
 function writePlacedSigns(nodes: readonly XmlNode[]): void {
   const texts = listTexts(nodes)
   for (const [at, text] of writePlacedTexts(texts).entries()) texts[at]!.node.data = text
+}
+
+/** Small words in two lines within one: "Ø12(0/-0.018)". Word cuts them into many runs. */
+function joinLines(paragraph: XmlElement): void {
+  const groups: { data: string }[][] = [[]]
+  for (const run of listNearest(paragraph, 'w:r')) {
+    const { 'w:combine': combine = '' } = findElement(run, 'w:rPr', 'w:eastAsianLayout')?.attribs ?? {}
+    if (/^(?:1|true|on)$/.test(combine)) groups.at(-1)!.push(...listTexts([run]).map(({ node }) => node))
+    else groups.push([])
+  }
+  for (const texts of groups) {
+    const written = writeTwoLines(texts.map(({ data }) => data).join(''))
+    for (const [at, text] of texts.entries()) text.data = at === 0 ? written : ''
+  }
 }
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
@@ -339,6 +353,7 @@ function createRewriter(
     const properties = findElement(element, 'w:pPr')
     const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
     const label = properties && !isJoined ? writeLabel(number(properties), isInRow) : ''
+    joinLines(element)
     const revised = isText ? writeRevisions(element) : ''
     if (revised) revisions.push(readPlain(label) + revised)
     const before = joined
