@@ -204,6 +204,30 @@ it('tells figures that were crossed out from those in their place, also beside r
   expect(sections.at(-1)).toEqual({ label: '修订', text: 'G.W. [划去：8,460][a新增：8,640] KGS' })
 })
 
+it('tells the red and highlighted words of a corrected essay beside its text, and of no letterhead or form', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const red = '<w:color w:val="FF0000"/>'
+  const deepRed = '<w:color w:val="C00000"/>'
+  const yellow = '<w:highlight w:val="yellow"/>'
+  const letter = [
+    `<w:p>${run('某某市教育局文件', deepRed)}</w:p>`,
+    `<w:p>${run('*', red)}${run('姓名：')}${run('（填全称）', '<w:color w:val="0070C0"/>')}</w:p>`,
+  ]
+  const essay = `<w:p>${run('Technology ')}${run('is', yellow)}${run(' R&amp;D, and ')}${run('a number ', red)}${run('of us', red)}${run(' like it.')}</w:p>`
+  const read = async (...paragraphs: string[]) => (await parse('作文.docx', await makeWord(paragraphs))).data!
+  expect((await read(...letter)).sections).toHaveLength(1)
+  const { text, sections } = await read(...letter, essay)
+  expect(text).toContain('Technology is R&D, and a number of us like it.')
+  expect(sections.slice(1)).toEqual([
+    {
+      label: '标红和高亮',
+      text: '[标红：某某市教育局文件]\nTechnology [标黄：is] R&D, and [标红：a number of us] like it.',
+    },
+  ])
+  const handout = Array<string>(60).fill(essay)
+  expect((await read(...handout)).sections.some(({ label }) => label === '标红和高亮')).toBe(false)
+})
+
 it('reads what pages have above and below their text, once and without page numbers', async () => {
   const line = (...parts: string[]) =>
     `<w:p>${parts.map((text) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).join('<w:r><w:tab/></w:r>')}</w:p>`

@@ -13,7 +13,7 @@ import { findMargins, findRelations, readMargins } from './wordMargins.ts'
 import { numberNotes } from './wordNotes.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writePlaces } from './wordPlaces.ts'
-import { writeRevisions } from './wordRevisions.ts'
+import { writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
 import { createSettingReader } from './wordStyles.ts'
 import {
   ASIDE,
@@ -336,6 +336,7 @@ function createRewriter(
   let noteNumbers: ReadonlyMap<XmlElement, string> = new Map()
   const revisions: string[] = []
   const comments: string[] = []
+  const coloured: ColouredText[] = []
   /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
@@ -356,6 +357,8 @@ function createRewriter(
     joinLines(element)
     const revised = isText ? writeRevisions(element) : ''
     if (revised) revisions.push(readPlain(label) + revised)
+    const colours = isText ? writeColours(element) : undefined
+    if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
     const before = joined
     joined = []
     const written = element.children.filter((node) => node !== properties)
@@ -482,6 +485,7 @@ function createRewriter(
   return {
     revisions,
     comments,
+    coloured,
     rewrite: (tree: XmlTree, isInRow = false) => {
       dropUnseen(tree)
       if (isText) noteNumbers = numberNotes(tree, settings)
@@ -535,6 +539,14 @@ function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
   return buffer(archive.outputStream)
 }
 
+/** Where there is more of it, colours are how a document looks. */
+const MOST_COLOURED = 3000
+/** All of it, once there are words among others: whoever asks what is red means the red paragraphs, too. */
+function listColoured(found: readonly ColouredText[]): string[] {
+  const texts = found.map(({ text }) => text)
+  return found.every(({ isWhole }) => isWhole) || texts.join('').length > MOST_COLOURED ? [] : texts
+}
+
 const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
 
 export interface WrittenWord {
@@ -542,6 +554,8 @@ export interface WrittenWord {
   hasRevisions: boolean
   /** The paragraphs that somebody changed, for the text alone. */
   revisions: readonly string[]
+  /** Those with red or highlighted words, for the text alone. */
+  coloured: readonly string[]
   /** In their order. A preview has but marks in their places. */
   comments: readonly string[]
   /** What each page has above and below. */
@@ -591,7 +605,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
       ),
     )
 
-  const { rewrite, keepNotes, revisions, comments } = createRewriter(
+  const { rewrite, keepNotes, revisions, comments, coloured } = createRewriter(
     use,
     createWordNumbers(rules, styles),
     asksForLines,
@@ -630,6 +644,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
     bytes: await packParts(parts),
     hasRevisions,
     revisions: [...revisions, ...aside.revisions],
+    coloured: listColoured(coloured),
     comments,
     header,
     footer,
