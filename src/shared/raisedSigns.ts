@@ -55,6 +55,18 @@ export function writeTolerances(pieces: readonly PlacedText[]): string[] {
   return texts
 }
 
+const SECOND_LINE = new RegExp(`(?<=[^-+−–＋.,])(?=[-+−–＋]|${NONE}$)`)
+/** Longer figures are years and telephone numbers. */
+const SMALL_SIGNS = /^\P{Lo}{2,4}$/u
+/** Word makes two small lines of one text, cut at its middle: "+0.0210 " is (+0.021/0) there, and "2-4" behind SO its ²⁻₄. */
+export function writeTwoLines(text: string): string {
+  const tolerance = text.replace(/\s/g, '').replace(SECOND_LINE, '/')
+  if (TOLERANCE.test(tolerance)) return `(${tolerance})`
+  if (!SMALL_SIGNS.test(text)) return text
+  const middle = Math.ceil(text.length / 2)
+  return raiseSigns(text.slice(0, middle).trim()) + lowerSigns(text.slice(middle).trim())
+}
+
 /** Several notes have them between each other: "3,4", "1,2*". In "0,4" and ",90" one parts a decimal. */
 const BETWEEN_NOTES = /(?<!^0?)([\s,，、*†‡§]+)/
 /** Undefined where one of them can't be written there. */

@@ -1,7 +1,7 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
 import { BELOW, CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
-import { BOXES, REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
+import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
@@ -187,7 +187,13 @@ function keepEmptyParagraphs(text: string): string {
 
 export function describeWordDocument(
   rawText: string,
-  { hasRevisions = false, revisions = [], header = '', footer = '' }: Partial<Omit<WrittenWord, 'bytes'>> = {},
+  {
+    hasRevisions = false,
+    revisions = [],
+    coloured = [],
+    header = '',
+    footer = '',
+  }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
   const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(rawText)))
   const written = dropHeadingSigns(signed)
@@ -200,13 +206,20 @@ export function describeWordDocument(
   const write = ({ label, text }: DocumentSection) => (text ? [`${label}：${text}`] : [])
   const text = [...write(above), body, ...write(below)].join('\n\n')
   const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
+  const colours = { label: COLOURS_LABEL, text: normalizeDocumentText(coloured.join('\n')) }
   return {
     documentType: 'word',
     text,
     summary: text
       ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}`
       : '未从 Word 中提取到可读文字。',
-    sections: [...cutSection(above), ...cutWordText(body && signed), ...cutSection(below), ...cutSection(changes)],
+    sections: [
+      ...cutSection(above),
+      ...cutWordText(body && signed),
+      ...cutSection(below),
+      ...cutSection(changes),
+      ...cutSection(colours),
+    ],
   }
 }
 

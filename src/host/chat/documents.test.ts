@@ -180,9 +180,18 @@ it('tells how far the sizes of a drawing may be off, and takes no formula for th
       '2 nd，5th，Ⅱ°，Win11TM，¥12.90，1450[3,4]，2026注1',
     ],
   ] as const
-  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}</w:p>`
-  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields]))).data!
-  expect(text.split('\n\n')).toEqual([...lines.map(([, told]) => told), 'Ø25(+0.025/0)，Ø26(+0.026/0)'])
+  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}${run('，Ø6')}${field(String.raw`\o\ad(\s\up 9(0),\s\do 3(-0.1))`)}</w:p>`
+  // Word's "双行合一", which it cuts at the middle.
+  const two = (...texts: string[]) =>
+    texts.map((text) => run(text).replace('<w:rPr>', '<w:rPr><w:eastAsianLayout w:id="-1" w:combine="1"/>')).join('')
+  const joined = `<w:p>${run('Ø12')}${two('0     ', '-0.018')}${run('，Ø17')}${two('+0.0220     ')}${run(' mm，SO')}${two('2-4')}${run('，')}${two('甲方乙方')}${run('，')}${two('010-8888 010-9999')}</w:p>`
+  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields, joined])))
+    .data!
+  expect(text.split('\n\n')).toEqual([
+    ...lines.map(([, told]) => told),
+    'Ø25(+0.025/0)，Ø26(+0.026/0)，Ø6(0/-0.1)',
+    'Ø12(0/-0.018)，Ø17(+0.022/0) mm，SO²⁻₄，甲方乙方，010-8888 010-9999',
+  ])
 })
 
 it('tells figures that were crossed out from those in their place, also beside revisions', async () => {
@@ -193,6 +202,30 @@ it('tells figures that were crossed out from those in their place, also beside r
   const { text, sections } = (await parse('提单.docx', await makeWord([weight, code]))).data!
   expect(text).toBe('G.W. [划去：8,460]8,640 KGS\n\n[划去：HS 8517]8504[划去：40]')
   expect(sections.at(-1)).toEqual({ label: '修订', text: 'G.W. [划去：8,460][a新增：8,640] KGS' })
+})
+
+it('tells the red and highlighted words of a corrected essay beside its text, and of no letterhead or form', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const red = '<w:color w:val="FF0000"/>'
+  const deepRed = '<w:color w:val="C00000"/>'
+  const yellow = '<w:highlight w:val="yellow"/>'
+  const letter = [
+    `<w:p>${run('某某市教育局文件', deepRed)}</w:p>`,
+    `<w:p>${run('*', red)}${run('姓名：')}${run('（填全称）', '<w:color w:val="0070C0"/>')}</w:p>`,
+  ]
+  const essay = `<w:p>${run('Technology ')}${run('is', yellow)}${run(' R&amp;D, and ')}${run('a number ', red)}${run('of us', red)}${run(' like it.')}</w:p>`
+  const read = async (...paragraphs: string[]) => (await parse('作文.docx', await makeWord(paragraphs))).data!
+  expect((await read(...letter)).sections).toHaveLength(1)
+  const { text, sections } = await read(...letter, essay)
+  expect(text).toContain('Technology is R&D, and a number of us like it.')
+  expect(sections.slice(1)).toEqual([
+    {
+      label: '标红和高亮',
+      text: '[标红：某某市教育局文件]\nTechnology [标黄：is] R&D, and [标红：a number of us] like it.',
+    },
+  ])
+  const handout = Array<string>(60).fill(essay)
+  expect((await read(...handout)).sections.some(({ label }) => label === '标红和高亮')).toBe(false)
 })
 
 it('reads what pages have above and below their text, once and without page numbers', async () => {

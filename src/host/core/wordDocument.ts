@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
-import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts, writeTwoLines, type PlacedText } from '#shared/raisedSigns.ts'
 import { cutText } from '#shared/values.ts'
 import { isPage, writeOutPage } from './wordChunks.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
@@ -13,7 +13,7 @@ import { findMargins, findRelations, readMargins } from './wordMargins.ts'
 import { numberNotes } from './wordNotes.ts'
 import { createWordNumbers, POINT, readPoint, type WordNumber } from './wordNumbers.ts'
 import { writePlaces } from './wordPlaces.ts'
-import { writeRevisions } from './wordRevisions.ts'
+import { writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
 import { createSettingReader } from './wordStyles.ts'
 import {
   ASIDE,
@@ -159,6 +159,20 @@ const listTexts = (nodes: readonly XmlNode[]): (PlacedText & { node: { data: str
 function writePlacedSigns(nodes: readonly XmlNode[]): void {
   const texts = listTexts(nodes)
   for (const [at, text] of writePlacedTexts(texts).entries()) texts[at]!.node.data = text
+}
+
+/** Small words in two lines within one: "Ø12(0/-0.018)". Word cuts them into many runs. */
+function joinLines(paragraph: XmlElement): void {
+  const groups: { data: string }[][] = [[]]
+  for (const run of listNearest(paragraph, 'w:r')) {
+    const { 'w:combine': combine = '' } = findElement(run, 'w:rPr', 'w:eastAsianLayout')?.attribs ?? {}
+    if (/^(?:1|true|on)$/.test(combine)) groups.at(-1)!.push(...listTexts([run]).map(({ node }) => node))
+    else groups.push([])
+  }
+  for (const texts of groups) {
+    const written = writeTwoLines(texts.map(({ data }) => data).join(''))
+    for (const [at, text] of texts.entries()) text.data = at === 0 ? written : ''
+  }
 }
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
@@ -332,6 +346,7 @@ function createRewriter(
   let noteNumbers: ReadonlyMap<XmlElement, string> = new Map()
   const revisions: string[] = []
   const comments: string[] = []
+  const coloured: ColouredText[] = []
   /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
@@ -349,8 +364,11 @@ function createRewriter(
     const properties = findElement(element, 'w:pPr')
     const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
     const label = properties && !isJoined ? writeLabel(number(properties), isInRow) : ''
+    joinLines(element)
     const revised = isText ? writeRevisions(element) : ''
     if (revised) revisions.push(readPlain(label) + revised)
+    const colours = isText ? writeColours(element) : undefined
+    if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
     const before = joined
     joined = []
     const written = element.children.filter((node) => node !== properties)
@@ -477,6 +495,7 @@ function createRewriter(
   return {
     revisions,
     comments,
+    coloured,
     rewrite: (tree: XmlTree, isInRow = false) => {
       dropUnseen(tree)
       if (isText) noteNumbers = numberNotes(tree, settings)
@@ -530,6 +549,14 @@ function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
   return buffer(archive.outputStream)
 }
 
+/** Where there is more of it, colours are how a document looks. */
+const MOST_COLOURED = 3000
+/** All of it, once there are words among others: whoever asks what is red means the red paragraphs, too. */
+function listColoured(found: readonly ColouredText[]): string[] {
+  const texts = found.map(({ text }) => text)
+  return found.every(({ isWhole }) => isWhole) || texts.join('').length > MOST_COLOURED ? [] : texts
+}
+
 const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
 
 export interface WrittenWord {
@@ -537,6 +564,8 @@ export interface WrittenWord {
   hasRevisions: boolean
   /** The paragraphs that somebody changed, for the text alone. */
   revisions: readonly string[]
+  /** Those with red or highlighted words, for the text alone. */
+  coloured: readonly string[]
   /** In their order. A preview has but marks in their places. */
   comments: readonly string[]
   /** What each page has above and below. */
@@ -586,7 +615,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
       ),
     )
 
-  const { rewrite, keepNotes, revisions, comments } = createRewriter(
+  const { rewrite, keepNotes, revisions, comments, coloured } = createRewriter(
     use,
     createWordNumbers(rules, styles),
     asksForLines,
@@ -625,6 +654,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
     bytes: await packParts(parts),
     hasRevisions,
     revisions: [...revisions, ...aside.revisions],
+    coloured: listColoured(coloured),
     comments,
     header,
     footer,

@@ -55,6 +55,8 @@ const MOST_FIELD_LENGTH = 2000
 const INNERMOST = /((?:\\[a-z]+ ?\d*)+) ?\(([^()]*)\)/i
 /** For brackets that are written by now. */
 const [OPENS, CLOSES, RAISED] = ['\u{E000}', '\u{E001}', '\u{E002}']
+/** How what was moved up or down begins. */
+const PLACE = /^[_\u{E002}]/u
 
 /** Two figures over each other, as in "Ø20(+0.021/0)"; empty for all else that stands so. */
 function writeTolerance([over = '', under = '']: readonly string[]): string {
@@ -72,7 +74,8 @@ function writeSwitch(switches: string, args: string): string {
   if (/^\\f/i.test(switches)) return parts.map(enclose).join('/')
   if (/^\\r/i.test(switches))
     return `${parts.length > 1 ? raiseSigns(parts[0]!.trim()) : ''}√${OPENS}${parts.at(-1)}${CLOSES}`
-  const tolerance = /^\\[as]/i.test(switches) && parts.length === 2 && writeTolerance(parts)
+  const tolerance =
+    /^\\[aos]/i.test(switches) && parts.length === 2 && writeTolerance(parts.map((part) => part.replace(PLACE, '')))
   if (tolerance) return tolerance
   if (/^\\s/i.test(switches)) return `${/\\do/i.test(switches) ? '_' : RAISED}${parts.join('')}`
   const [first = '', word = ''] = parts

@@ -1,5 +1,19 @@
-/** What reviewers took out of a paragraph and put into it. A reader has the text as if all of that were accepted, and people ask who has changed what. */
-import { isElement, isStruck, readPlain, readTexts, STRUCK, type XmlElement, type XmlNode } from './wordXml.ts'
+/**
+ * What reviewers took out of a paragraph and put into it, and what somebody gave a colour there. A reader has the text as if all
+ * changes were accepted, and without colours. People ask who has changed what, and what is wrong with the red words.
+ */
+import {
+  findElement,
+  isElement,
+  isStruck,
+  listNearest,
+  readPlain,
+  readSetting,
+  readTexts,
+  STRUCK,
+  type XmlElement,
+  type XmlNode,
+} from './wordXml.ts'
 
 const KINDS: Record<string, string> = { 'w:del': '删除', 'w:moveFrom': '移走', 'w:ins': '新增', 'w:moveTo': '移入' }
 const IS_GONE = /删除$|移走$|^划去$/
@@ -29,19 +43,55 @@ const listPieces = (nodes: readonly XmlNode[], change: string): Piece[] =>
 const shorten = (text: string) =>
   text.length > LONGEST_PART ? `${text.slice(0, LONGEST_PART / 2)}…${text.slice(-LONGEST_PART / 2)}` : text
 
-/** "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. Word cuts one change into many. */
-export function writeRevisions({ children }: XmlElement): string {
-  const pieces: Piece[] = []
-  for (const piece of listPieces(children, '')) {
-    const last = pieces.at(-1)
+/** Word cuts one change into many. */
+function writePieces(pieces: readonly Piece[]): string {
+  const joined: Piece[] = []
+  for (const piece of pieces) {
+    const last = joined.at(-1)
     if (last?.change === piece.change) last.text += piece.text
-    else if (piece.text) pieces.push({ ...piece })
+    else if (piece.text) joined.push({ ...piece })
   }
-  if (!pieces.some(({ text, change }) => change && change !== STRUCK && text.trim())) return ''
-  return pieces
+  return joined
     .map(({ text, change }) => {
       const told = IS_GONE.test(change) ? text : shorten(text)
       return change ? `[${change}：${told}]` : told
     })
     .join('')
+}
+
+/** "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. */
+export function writeRevisions({ children }: XmlElement): string {
+  const pieces = listPieces(children, '')
+  const isChanged = pieces.some(({ text, change }) => change && change !== STRUCK && text.trim())
+  return isChanged ? writePieces(pieces) : ''
+}
+
+/** What forms have beside a name that must be filled in. */
+const STAR = /^\s*[*＊]+\s*$/
+const RED = /^[c-f].[0-3].[0-3].$/i
+function readColour(run: XmlElement, text: string): string {
+  const marker = readSetting(run, 'w:rPr', 'w:highlight') ?? 'none'
+  if (STAR.test(text)) return ''
+  if (marker !== 'none') return marker === 'yellow' ? '标黄' : '高亮'
+  return RED.test(readSetting(run, 'w:rPr', 'w:color') ?? '') ? '标红' : ''
+}
+
+export interface ColouredText {
+  text: string
+  /** Headings and letterheads are red as a whole. */
+  isWhole: boolean
+}
+
+/** "Science [标黄：is] important": so teachers correct, and colleagues ask for a look. Undefined without such words. */
+export function writeColours(paragraph: XmlElement): ColouredText | undefined {
+  const runs = listNearest(paragraph, 'w:r').filter((run) => !findElement(run, 'w:delText'))
+  const pieces = runs.map((run) => {
+    const text = listPieces(run.children, '')
+      .map((piece) => piece.text)
+      .join('')
+    return { text, change: readColour(run, text) }
+  })
+  const worded = pieces.filter(({ text }) => text.trim())
+  if (!worded.some(({ change }) => change)) return undefined
+  return { text: writePieces(pieces), isWhole: worded.every(({ change }) => change) }
 }

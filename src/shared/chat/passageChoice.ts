@@ -20,10 +20,14 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and the sheet, row, day, book or revisions that somebody asks for. */
+/** Of two versions, what one of them has alone comes next, and the sheet, row, day, book, revisions or red words that somebody asks for. */
 const CHANGE_WEIGHT = 5000
 export const REVISIONS_LABEL = '修订'
-const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
+export const COLOURS_LABEL = '标红和高亮'
+const ASKS_FOR: ReadonlyMap<string, RegExp> = new Map([
+  [REVISIONS_LABEL, /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/],
+  [COLOURS_LABEL, /[标涂画][成了]?[红黄]|[红黄](?:色|字|的)|高亮/],
+])
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
@@ -383,7 +387,6 @@ export function selectRelevantChunks(
   room = Infinity,
   changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
-  const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const days = readDays(dropParts(query))
   const notes = readNotes(query, ASKED_NOTE)
@@ -396,7 +399,7 @@ export function selectRelevantChunks(
     holdsRow(chunk.label, rows) ||
     (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
     (notes.length > 0 && readNotes(chunk.text, NOTE).some((note) => notes.includes(note))) ||
-    (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
+    ASKS_FOR.get(chunk.label.replace(/（\d+）$/, ''))?.test(query) === true
   const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const parts = scoreParts(documentChunks, query, terms)
   const scoredRows = scoreRows(documentChunks, terms, query)
