@@ -236,6 +236,20 @@ it('points within a point stand further in than its number', () => {
   ])
 })
 
+it.each([
+  ['- 二房\n  1. 德禮\n     - 㙟鋆\n       1. 長子\n  2. 德䶮\n- 三房', ['36pt', '36pt']],
+  ['- 歐陽\n  - 二房\n    3. 德禮\n       1. 㙟鋆', ['72pt', '']],
+  ['- 付款\n- 1. 首期', ['']],
+])('numbered sons in %j stay further in than their father, also once Writer saved them as .docx', (tree, indents) => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown(tree)
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  words.innerHTML = catchCopy(words, copyWritten).get('text/html')!
+  const lists = [...words.querySelectorAll<HTMLElement>('[role="list"]')]
+  expect(lists.map(({ style }) => style.marginLeft)).toEqual(indents)
+})
+
 it.each(['- 甲方', '> 甲方', '```\n甲方\n```'])(
   'three presses on the paragraph before %j copy that paragraph alone',
   (next) => {

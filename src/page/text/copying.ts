@@ -285,11 +285,25 @@ function drawTypedRows(text: string): HTMLElement {
   return copied
 }
 
+/**
+ * Once it is saved as .docx, Writer forgets how far in a point stands for all that is no point itself, like numbers that are words:
+ * these tell it, too. Those that a point begins with stand behind its mark.
+ */
+function indentNumbered(content: ParentNode): void {
+  for (const list of content.querySelectorAll('[role="list"]')) {
+    const point = list.parentElement
+    const levels = countLists(point) - countLists(point?.closest('[role="list"]'))
+    if (levels > 0 && !point!.textContent.trim().startsWith(list.textContent.trim()))
+      list.setAttribute('style', `margin-left:${36 * levels}pt`)
+  }
+}
+
 const BLOCKS = 'p, div, ul, pre, blockquote, table'
 
 /** Programs for writing keep neither blanks that follow one another, nor the ends of lines, nor how far a point is indented. */
 export function writeOutBlanks(content: ParentNode): void {
   indentMarks(content, '\u00a0')
+  indentNumbered(content)
   spreadGaps(content)
   keepPictureSizes(content)
   // Calc makes a row of each paragraph, and one cell of all other blocks.
