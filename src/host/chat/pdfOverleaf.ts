@@ -1,4 +1,12 @@
-import { AMOUNT, findHead, isGroupName, isGroupRow, listGroups, MOST_HEAD_LENGTH } from '#shared/chat/passages.ts'
+import {
+  AMOUNT,
+  findHead,
+  isGroupName,
+  isGroupRow,
+  listGroups,
+  MOST_HEAD_LENGTH,
+  ROWS_COMPARED,
+} from '#shared/chat/passages.ts'
 
 // Pages are read one by one, while a long table is one: what its rows stand under may be on a page before.
 
@@ -47,8 +55,6 @@ function readPage({ text, ...edges }: PdfPage) {
   }
 }
 
-/** Enough to see what the columns hold. */
-const ROWS_COMPARED = 50
 /** Another table may have as many columns. It has names where this one has figures, or amounts where this one has names. */
 function isOtherTable(row: string, rows: readonly string[]): boolean {
   const before = rows.slice(-ROWS_COMPARED).map((other) => other.split('\t'))

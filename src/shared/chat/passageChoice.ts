@@ -2,7 +2,16 @@
 import { readChineseNumber } from '../chineseNumbers.ts'
 import { cutText as takeStart } from '../values.ts'
 import { dropParts, findParts, writeAlike } from './partNumbers.ts'
-import { BELOW, cutPassages, isGroupRow, listGroups, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import {
+  BELOW,
+  cutPassages,
+  findHead,
+  isGroupRow,
+  listGroups,
+  MOST_PASSAGE_LENGTH,
+  tidyRows,
+  type Passage,
+} from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
 
@@ -192,7 +201,7 @@ function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], q
 const NEARLY_BEST = 0.8
 
 /** Each brand stands above its rows again. */
-function writeRows(rows: readonly ScoredRow[], head: string): string {
+function writeRows(rows: readonly ScoredRow[], head = ''): string {
   let shown: readonly string[] = head.split('\n')
   return rows
     .flatMap(({ text, above }) => {
@@ -201,6 +210,12 @@ function writeRows(rows: readonly ScoredRow[], head: string): string {
       return [...names, text]
     })
     .join('\n')
+}
+
+/** Of others, the names of their columns or the text around would get lost. */
+function holdsRowsAlone({ head, text }: DocumentChunk): boolean {
+  const lines = text.split('\n')
+  return Boolean(head) || (lines.every((line) => line.includes('\t')) && !findHead(lines))
 }
 
 /** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it. */
@@ -214,7 +229,7 @@ function keepBestRows(
   const holders = chunks.filter((_, at) => kept[at]!.length > 0)
   if (best === 0 || sumLengths(holders.map(writePassage)) <= room) return chunks
   return chunks.map((chunk, at) =>
-    chunk.head && kept[at]!.length > 0 && kept[at]!.length < rows[at]!.length
+    kept[at]!.length > 0 && kept[at]!.length < rows[at]!.length && holdsRowsAlone(chunk)
       ? { ...chunk, label: `${chunk.label}（部分行）`, text: writeRows(kept[at]!, chunk.head) }
       : chunk,
   )

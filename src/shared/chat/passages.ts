@@ -47,6 +47,52 @@ const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).
 const FIGURE = /^[\d.,:/–-]+$/
 export const AMOUNT = /^-?[\d,]+\.\d\d$/
 
+/** "36 | 37 | 38" and "15 | 20 | 25 | 32 | 40" are sizes, "3 | 215 | 645" is a price. */
+function areSizes(figures: readonly number[]): boolean {
+  const steps = figures.slice(1).map((figure, at) => figure - figures[at]!)
+  if (!figures.every(Number.isInteger)) return false
+  if (steps.length > 3) return steps.every((step) => step > 0)
+  return new Set(steps).size === 1 && (steps.length > 1 || Math.abs(steps[0]!) === 1)
+}
+
+/** Enough to see what the columns hold. */
+export const ROWS_COMPARED = 50
+const YEAR = /^(?:19|20)\d\d$/
+/** "DN40" is written like "DN50", and "3.8" like "1,200". */
+const writeShape = (cell: string) => cell.replace(/\d[\d.,]*/g, '0')
+const areMostly = (cells: readonly string[], kind: RegExp) =>
+  cells.filter((cell) => kind.test(cell)).length > cells.length / 2
+
+/**
+ * Names differ from what stands below them. A row like the next ones is one of them, and would be counted again with each
+ * passage that it stands above. So would "李明 | 经理": where nothing tells, a list goes without names.
+ */
+function areNames(row: readonly string[], below: readonly string[]): boolean {
+  const rows = below.slice(0, ROWS_COMPARED).map((other) => other.split('\t'))
+  const columns = row.flatMap((cell, at) => {
+    const cells = rows.flatMap((other) => (other.length > 1 && other[at]) || [])
+    if (cell === '' || cells.length === 0) return []
+    // 2026 may name a column of prices.
+    const isAlike = YEAR.test(cell) ? areMostly(cells, YEAR) : cells.map(writeShape).includes(writeShape(cell))
+    return [{ cell, cells, isAlike }]
+  })
+  const alike = columns.filter(({ isAlike }) => isAlike)
+  const figures = alike.filter(({ cell }) => /\d/.test(cell))
+  if (figures.length > 0) return areSizes(figures.map(({ cell }) => Number(cell)))
+  // "11月" stands above sums. Above other addresses, "人民路8号" is one.
+  const isApart = (cell: string, cells: readonly string[]) => areMostly(cells, /\d/.test(cell) ? /^[^\p{L}]+$/u : /\d/)
+  if (columns.some(({ cell, cells, isAlike }) => !isAlike && isApart(cell, cells))) return true
+  if (alike.length > 0) return false
+  // "早 | 晚 | 休" stands again and again below "周一 | 周二 | 周三", and names are shorter than the text of a plan.
+  const isRepeating = (cells: readonly string[]) =>
+    cells.every((cell, at) => cells.indexOf(cell) !== at || cells.includes(cell, at + 1))
+  const lengths = rows.map((other) => other.join('').length).toSorted((one, other) => one - other)
+  return (
+    columns.filter(({ cells }) => isRepeating(cells)).length > 1 ||
+    row.join('').length < lengths[lengths.length >> 1]! / 2
+  )
+}
+
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
 export function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
@@ -65,15 +111,11 @@ export function findHead(rows: readonly string[]): { from: number; to: number } 
       )
     : -1
   const at = names < 0 ? across : names
-  // A statement goes on overleaf without the names of its columns. Years may be names, amounts and the date of a payment are none.
-  if (FIGURE.test(first[at]![0]!) || first[at]!.some((cell) => AMOUNT.test(cell))) return undefined
-  // Nor is "DN40" above "DN50".
-  const isNumbered = (cell: string) => /\d/.test(cell) && /\p{L}/u.test(cell)
-  const next = first[at + 1] ?? []
-  if (first[at]!.some((cell, place) => isNumbered(cell) && dropFigures(cell) === dropFigures(next[place] ?? '')))
-    return undefined
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
-  return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
+  const head = { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
+  // Each brand may have them again.
+  const below = rows.slice(head.to + 1).filter((row) => row !== rows[at])
+  return areNames(first[at]!, below) ? head : undefined
 }
 
 /** "一 | 客厅" stands above "1 | 地砖 | 20", and so does a name beside an empty cell. */

@@ -208,8 +208,8 @@ describe('passages of a document', () => {
       label: '',
       text: id === 20 ? row : others,
     }))
-    const [chosen] = selectRelevantChunks({ documentChunks }, question, 40)
-    expect(chosen?.id).toBe('20')
+    // Two of them fit, at most.
+    expect(selectRelevantChunks({ documentChunks }, question, 40).map(({ id }) => id)).toContain('20')
   })
   it('leaves room for all rows that a question is about', () => {
     const others = [...Array(20).keys()].map((at) => `东方宾馆\t打印机\t${at + 100}`).join('\n')
@@ -219,18 +219,36 @@ describe('passages of a document', () => {
       head: '客户\t产品\t数量',
       text: id % 3 ? others : `${others}\n华联超市\t打印机\t${id}`,
     }))
-    const choose = (question: string, room: number) =>
-      selectRelevantChunks({ documentChunks }, question, room).map(({ id, label, text }) => [
+    const choose = (question: string, room: number, chunks = documentChunks) =>
+      selectRelevantChunks({ documentChunks: chunks }, question, room).map(({ id, label, text }) => [
         id,
         label,
         text.split('\n').at(-1),
       ])
-    expect(choose('华联超市一共买了多少', 500)).toEqual(
-      documentChunks.filter((_, id) => id % 3 === 0).map(({ id }) => [id, '销售（部分行）', `华联超市\t打印机\t${id}`]),
-    )
+    const rows = documentChunks
+      .filter((_, id) => id % 3 === 0)
+      .map(({ id }) => [id, '销售（部分行）', `华联超市\t打印机\t${id}`])
+    expect(choose('华联超市一共买了多少', 500)).toEqual(rows)
+    const withoutNames = documentChunks.map((chunk) => ({ ...chunk, head: '' }))
+    expect(choose('华联超市一共买了多少', 400, withoutNames)).toEqual(rows)
     expect(choose('华联超市一共买了多少', 4000)[0]).toEqual(['0', '销售', '华联超市\t打印机\t0'])
     documentChunks[9]!.text += '\n华联超市\t文件柜\t9'
     expect(choose('总结一下这个文件', 500).map(([id]) => id)).toEqual(['0', '1'])
+  })
+  it.each<[names: string, row: (at: number) => readonly unknown[]]>([
+    ['编号|名称|校准费', (at) => [`MIC-${at}`, '千分尺', 60 + at]],
+    ['品名|数量|单价|金额', (at) => [`弯头${'甲乙丙丁'[at % 4]}`, 3 + (at % 9), 215, 645 + 215 * (at % 9)]],
+    ['产品|2025|2026', (at) => [`塞规${'甲乙丙丁'[at % 4]}`, 300 + (at % 90), 800 + 37 * at]],
+    ['款式|36|37|38', (at) => ['布鞋', 30 + (at % 9), 40 - (at % 7), 35 + (at % 5)]],
+    ['单位|地址', (at) => [`第${'一二三四'[at % 4]}机械厂`, `${String.fromCodePoint(0x5000 + at)}港镇${at}号`]],
+    ['姓名|性别|部门', (at) => [String.fromCodePoint(0x5000 + at), '男女'[at % 2], ['物流部', '质检部'][at % 2]]],
+    ['姓名|周一|周二|周三', (at) => ['王敏', '早晚休'[at % 3], '早晚'[at % 2], '晚休早'[at % 3]]],
+  ])('repeats "%s" above each passage of a list, and no row of one without names', (names, row) => {
+    const rows = [...Array(400).keys()].map((at) => row(at).join('\t'))
+    const head = names.replaceAll('|', '\t')
+    const readHeads = (lines: readonly string[]) =>
+      new Set(buildDocumentChunks([{ text: lines.join('\n') }]).map((chunk) => chunk.head))
+    expect([readHeads([head, ...rows]), readHeads(rows)]).toEqual([new Set([undefined, head]), new Set([undefined])])
   })
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
