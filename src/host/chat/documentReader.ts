@@ -8,7 +8,7 @@ import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/
 import { messageOf } from '../core/failures.ts'
 import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
 import { prepareResults } from '../core/sheetResults.ts'
-import { writeOutWord } from '../core/wordDocument.ts'
+import { ASKS_FOR_LINES, writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument,
   describePdfDocument,
@@ -18,14 +18,15 @@ import {
   WORKSHEET_ROWS,
 } from './documentText.ts'
 import type { DocumentJob, Worksheet } from './documentText.ts'
+import { drawGaps } from './pdfBlanks.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
+import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings } from './pdfRulings.ts'
-import { findStrikes } from './pdfStrikes.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
 import { placeLetters, readLetterWidths } from './pdfWidths.ts'
@@ -154,6 +155,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
 const MOST_DRAWN_MS = 400
 /** For all pages together: a set of plans has many. */
 const MOST_DRAWING_MS = 30_000
+/** Questions may follow the text whose underlined words they ask about, but whole books are not read twice. */
+const MOST_PAGES_AGAIN = 50
 const NO_DRAWING = { fnArray: [], argsArray: [] }
 
 async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
@@ -174,7 +177,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: PdfPage[] = []
-  const before: CodeBefore & TableBefore = {}
+  let before: CodeBefore & TableBefore = {}
+  let asksForLines = false
   let spent = 0
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
@@ -184,6 +188,13 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
       return { ...words, takes: performance.now() - begunAt }
     }
     const { items, styles, takes } = await readWords()
+    if (!asksForLines && ASKS_FOR_LINES.test(items.map(({ str }) => str).join(''))) {
+      asksForLines = true
+      if (number > 1 && number <= MOST_PAGES_AGAIN) {
+        ;[number, before, pages.length] = [0, {}, 0]
+        continue
+      }
+    }
     // The first time, fonts are loaded, too.
     const isCrowded = takes > MOST_DRAWN_MS && (await readWords()).takes > MOST_DRAWN_MS
     // A broken one takes no page away.
@@ -193,13 +204,17 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const drawing = isLeftOut ? NO_DRAWING : await page.getOperatorList().catch(() => NO_DRAWING)
     spent += performance.now() - begunAt
     const rulings = listRulings(drawing, OPS)
-    const strikes = findStrikes(items, rulings)
+    const marks = [
+      ...laidOver,
+      ...(asksForLines ? findUnderlined(items, rulings, laidOver) : []),
+      ...findStrikes(items, rulings),
+    ]
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const widths = readLetterWidths(drawing, OPS)
     const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
-    const written = writeOutExponents(ordered)
-    const answered = writeOutNotes(writeOutForm(written, laidOver), [...laidOver, ...strikes], widths)
+    const written = writeOutExponents(drawGaps(ordered, rulings, widths))
+    const answered = writeOutNotes(writeOutForm(written, laidOver), marks, widths)
     const text = normalizePdfTextItems(answered, styles, before, rulings)
     pages.push({ text, ...before.edges! })
     page.cleanup()

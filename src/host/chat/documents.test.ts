@@ -1476,6 +1476,34 @@ describe('PDF files', () => {
       'with a marker',
     ])
   })
+  it('tell where a drawn line asks for words, and what it underlines for a question', async () => {
+    /** All letters are 12 wide. */
+    const draw =
+      (text: string, ...lines: [left: number, width: number][]) =>
+      (row: number) =>
+        `${text} Tj ET ${lines.map(([left, width]) => `${left} ${748.8 - row * 20} ${width} 0.6 re f`).join(' ')} BT ()`
+    const exam = [
+      draw('(It rains) Tj 156 0 Td (May.)', [152, 48]),
+      draw('(t) Tj 48 0 Td (st)', [62, 36]),
+      draw('(Name:) Tj 240 0 Td (Class:)', [130, 96], [370, 60]),
+      draw('(two columns)', [220, 300]),
+      draw('(A. many B. late)', [98, 12], [194, 12]),
+      draw('(Heading)', [50, 400]),
+      draw('(A link)', [50, 72]),
+    ].map((write, row) => write(row))
+    const annotations = ['<< /Type /Annot /Subtype /Link /Rect [50 629 122 640] >>']
+    const read = async (...pages: string[][]) =>
+      (await parse('卷.pdf', makePdf(pages, { isChinese: true, annotations }))).data!.sections[0]!.text.split('\n')
+    const told = ['It rains ____ May.', 't___st', 'Name: ________ Class: _____', 'two columns']
+    expect(await read(exam)).toEqual([...told, 'A. many B. late', 'Heading', 'A link'])
+    // "划线部分"
+    expect(await read(exam, ['<bbaecfdfb2bfb7d6>'])).toEqual([
+      ...told,
+      'A. m[画线：a]ny B. l[画线：a]te',
+      'Heading',
+      'A link',
+    ])
+  })
   it('keep their lines apart where a line ends without text', () => {
     const items = [
       { str: '1. Introduction' },

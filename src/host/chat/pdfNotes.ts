@@ -1,5 +1,5 @@
 import { cutText } from '#shared/values.ts'
-import { STRUCK } from '../core/wordXml.ts'
+import { STRUCK, UNDERLINED } from '../core/wordXml.ts'
 import { widthOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Span } from './pdfSpans.ts'
 import { placeLetters, type LetterWidths } from './pdfWidths.ts'
@@ -72,9 +72,12 @@ function findMarked(item: PdfTextItem, [left, bottom, right, top]: Box): Span[] 
   return start < widthOf(item) && end > 0 ? [{ start, end }] : []
 }
 
+/** What is told of the words under a mark. */
+const MARKS: Partial<Record<string, string>> = { StrikeOut: STRUCK, Underlined: UNDERLINED }
+
 interface Piece {
   item: PdfTextItem
-  isStruck: boolean
+  mark: string
   before: string
   behind: string
 }
@@ -102,7 +105,7 @@ function cutMarked(piece: Piece, boxes: readonly Box[], widths: LetterWidths): {
       transform: item.transform?.with(4, x + (start * right) / size).with(5, y + (start * up) / size),
       hasEOL: hasEOL && to === str.length,
     },
-    isStruck: piece.isStruck,
+    mark: piece.mark,
     before: from === 0 ? before : '',
     behind: to === str.length ? behind : '',
   })
@@ -140,21 +143,21 @@ export function writeOutNotes(
     .filter(
       ({ subtype = '', annotationFlags = 0, state }) => !OTHERS.test(subtype) && !(annotationFlags & UNSEEN) && !state,
     )
-    .map((annotation) => ({ ...annotation, isStrike: annotation.subtype === 'StrikeOut', note: writeNote(annotation) }))
-    .filter(({ isStrike, note }) => isStrike || note)
+    .map((annotation) => ({ ...annotation, mark: MARKS[annotation.subtype ?? ''] ?? '', note: writeNote(annotation) }))
+    .filter(({ mark, note }) => mark || note)
     .slice(0, MOST_NOTES)
   if (marks.length === 0) return [...items]
 
-  let pieces = items.map((item): Piece => ({ item, isStruck: false, before: '', behind: '' }))
+  let pieces = items.map((item): Piece => ({ item, mark: '', before: '', behind: '' }))
   const alone: PdfTextItem[] = []
-  for (const { rect, quadPoints, isStrike, note } of marks) {
+  for (const { rect, quadPoints, mark, note } of marks) {
     let last: Piece | undefined
     const boxes = listBoxes(quadPoints ?? [])
     if (boxes.length > 0)
       pieces = pieces.flatMap((piece) => {
         const { parts, inside } = cutMarked(piece, boxes, widths)
         if (inside) last = inside
-        if (inside && isStrike) inside.isStruck = true
+        if (inside && mark) inside.mark = mark
         return parts
       })
     if (last) last.behind += note
@@ -162,15 +165,16 @@ export function writeOutNotes(
       alone.push({ str: note, width: 0, transform: [10, 0, 0, 10, 0, 0], hasEOL: true })
   }
 
-  // Blanks between struck words are pieces, too.
-  for (const [at, piece] of pieces.entries())
-    if (!hasWords(piece) && pieces[at - 1]?.isStruck && pieces[at + 1]?.isStruck) piece.isStruck = !piece.item.hasEOL
   const areOne = (one?: Piece, other?: Piece) =>
-    one?.isStruck && other?.isStruck && !one.item.hasEOL && !one.behind && !other.before
+    one?.mark && one.mark === other?.mark && !one.item.hasEOL && !one.behind && !other.before
+  // Blanks between marked words are pieces, too.
+  for (const [at, piece] of pieces.entries())
+    if (!hasWords(piece) && !piece.item.hasEOL && pieces[at - 1]?.mark === pieces[at + 1]?.mark)
+      piece.mark = pieces[at + 1]?.mark ?? ''
   const written = pieces.map((piece, at) => {
-    const { item, isStruck, before, behind } = piece
-    const opening = isStruck && !areOne(pieces[at - 1], piece) ? `[${STRUCK}：` : ''
-    const closing = isStruck && !areOne(piece, pieces[at + 1]) ? ']' : ''
+    const { item, mark, before, behind } = piece
+    const opening = mark && !areOne(pieces[at - 1], piece) ? `[${mark}：` : ''
+    const closing = mark && !areOne(piece, pieces[at + 1]) ? ']' : ''
     return { ...item, str: before + opening + (item.str ?? '') + closing + behind }
   })
   return [...written, ...alone]

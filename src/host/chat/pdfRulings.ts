@@ -32,7 +32,7 @@ type Point = readonly [x: number, y: number]
 
 const THICKEST = 2
 /** The line through a single figure. */
-const SHORTEST = 3
+const SHORTEST = 2
 const MOST_RULINGS = 20_000
 /** How many numbers follow each kind of step of a path: a point to begin at, a line, two kinds of curves, the way back. */
 const LENGTHS = [2, 2, 6, 4, 0]
@@ -72,7 +72,7 @@ function joinRulings(rulings: readonly Ruling[]): Ruling[] {
         joined[joined.length - 1] = {
           ...last,
           end: Math.max(last.end, ruling.end),
-          depth: Math.max(last.depth, ruling.depth),
+          depth: Math.min(last.depth, ruling.depth),
         }
       else joined.push(ruling)
     }

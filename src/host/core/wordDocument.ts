@@ -32,6 +32,7 @@ import {
   readTick,
   readWhole,
   STRUCK,
+  UNDERLINED,
   writeXml,
   type XmlElement,
   type XmlNode,
@@ -176,7 +177,7 @@ function joinLines(paragraph: XmlElement): void {
 }
 
 /** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
-const ASKS_FOR_LINES = /(?<![计规策筹谋企区动漫绘国图油版插])[画划](?:横|波浪|双横)?线/
+export const ASKS_FOR_LINES = /(?<![计规策筹谋企区动漫绘国图油版插])[画划](?:横|波浪|双横)?线/
 function readMark(run: XmlElement, asksForLines: boolean, open: string): string {
   const isSet = (name: string) => (readSetting(run, 'w:rPr', name) ?? 'none') !== 'none'
   const hasWords = listElements(run, 'w:t').some((text) => readTexts(text).trim())
@@ -184,7 +185,7 @@ function readMark(run: XmlElement, asksForLines: boolean, open: string): string 
   if (!hasWords) return ''
   if (isSet('w:em')) return '加点'
   if (!asksForLines || !isSet('w:u')) return ''
-  return readSetting(run, 'w:rPr', 'w:u') === 'wave' ? '波浪线' : '画线'
+  return readSetting(run, 'w:rPr', 'w:u') === 'wave' ? '波浪线' : UNDERLINED
 }
 
 /**

@@ -49,6 +49,7 @@ export const isOn = (setting: XmlElement | undefined): boolean =>
 
 /** What was crossed out is told as "[划去：8,460]": it would run into the new figure. */
 export const STRUCK = '划去'
+export const UNDERLINED = '画线'
 /** With one line or two. */
 export const isStruck = (run: XmlElement): boolean =>
   ['w:strike', 'w:dstrike'].some((line) => isOn(findElement(run, 'w:rPr', line)))

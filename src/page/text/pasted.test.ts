@@ -76,6 +76,18 @@ it.each([
     'A1\t¥20\t取消',
     '~~A1~~\t~~¥20~~\t取消',
   ],
+  [
+    'a worksheet of Word',
+    "<p>1. She is good <u><span style='mso-spacerun:yes'>&nbsp;&nbsp;&nbsp; </span></u> at English. ph<u>&nbsp; </u>t<u>&nbsp;\n</u>, see <u>page 3</u></p>\n<p><u>\u3000\u3000</u>是首都。Name: <u>\t</u>   Score: <u>&nbsp; &nbsp;</u></p>",
+    '1. She is good      at English. ph  t  , see page 3\r\n\u3000\u3000是首都。Name: \t   Score:     \r\n',
+    '1. She is good ____ at English. ph__t__, see page 3\r\n____是首都。Name: ________   Score: ____\r\n',
+  ],
+  [
+    'a list of LibreOffice',
+    '<ol><li><p>The mine was <u>  \n\t  </u> by\n men.</p></li>\n<li><p><u>    </u>\n is old.</p></li></ol>',
+    '    1. The mine was       by men.\n    2.      is old.',
+    '    1. The mine was _____ by men.\n    2. ____ is old.',
+  ],
   ['nothing but what is done', '<s>买菜</s>', '买菜', '买菜'],
 ])('%s is pasted as it was written', (_what, html, text, words) => {
   const getData = (type: string) => (type === 'text/html' ? html : text)

@@ -3,6 +3,7 @@ import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { joinLines, readFormulas } from './pastedFormulas.ts'
+import { findGaps } from './pastedGaps.ts'
 import { findListNumbers } from './pastedLists.ts'
 import { ENDS_LINE, keepRows } from './pastedRows.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
@@ -123,6 +124,7 @@ function keepLooks(text: string, html: string): string {
   const signs = findPlacedSigns(text, html)
   for (const [place, number] of findListNumbers(text, html))
     signs.set(place, number + (signs.get(place) ?? text[place]!))
+  for (const [place, gap] of findGaps(text, html)) signs.set(place, gap)
   if (signs.size === 0) return text
   const words = Array.from(text.split(''), (sign, place) => signs.get(place) ?? sign).join('')
   return joinLines(words)
