@@ -449,6 +449,8 @@ export function readMarkedText(copied: Element): string {
   for (const last of new Set(Array.from(marked.querySelectorAll('pre, div, [class^="typed-"]'), findLastText)))
     if (last) last.data = last.data.replace(/\n$/, '')
   // Where lines end is known of what stands in the page alone.
+  // Long texts are laid out only where they are in sight, and nobody sees this one.
+  for (const block of marked.querySelectorAll('div')) block.style.contentVisibility = 'visible'
   const page = copied.ownerDocument.defaultView ? copied.ownerDocument : document
   page.body.append(marked)
   for (const quotation of [...marked.querySelectorAll('blockquote')].toReversed()) {

@@ -13,6 +13,8 @@ const LETTER = '(?=[a-z\\d\\u4e00-\\u9fff])'
 const WINDOWS_PATH = `(?:\\\\{2}${LETTER}${NAME}\\\\(?=[^\\s\\\\])|\\\\{0,2}${NAME}(?:\\\\{1,2}${NAME})*?\\\\${LETTER})`
 const PATH = [
   `(?<![^${BEFORE}])(?:/(?![/\\s])(?:(?!\\\\)${SIGN})*|(?:[a-z]:[\\\\/]|%\\w{1,40}%\\\\|~[\\\\/]|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/]|${WINDOWS_PATH})(?:${SIGN})*)`,
+  // "C:\Program Files (x86)\*.tmp"
+  `(?:(?: (?:${FOLDER_SIGN}|\\([^\\s()]*\\))+){1,3}\\\\(?:${SIGN})*)*`,
   // Names may hold blanks: a word with another folder still belongs to them, and so does the ending of a document.
   `(?: ${FOLDER_SIGN}+[\\\\/](?:${SIGN})*)*`,
   `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,
@@ -21,7 +23,7 @@ const PATH = [
 const TARGET =
   '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 /** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files, "/\*\/" looks for one, and "¯\_" is an arm. */
-const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#%&\n](?<!\w\\\*(?=\.\w)|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#%&\n](?<![\w.)\]]\\\*(?=\.[\w*])|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
 /** "LIKE '%\\_%'" looks for the sign itself. */
 const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
 const VERBATIM_OR_PATH = new RegExp(

@@ -100,6 +100,11 @@ it.each([
     '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>',
   ],
   [
+    'patterns of files',
+    '(**注**)\\*. 删 C:\\Program Files (x86)\\*.tmp、D:\\新建文件夹 (2)\\*.*、C:\\Temp\\[old]\\*.log、.\\*.ps1 和 C:\\Program Files (x86)\\_a\\b.exe',
+    '<p>(<strong>注</strong>)*. 删 C:\\Program Files (x86)\\*.tmp、D:\\新建文件夹 (2)\\*.*、C:\\Temp\\[old]\\*.log、.\\*.ps1 和 C:\\Program Files (x86)\\_a\\b.exe</p>',
+  ],
+  [
     'paths',
     '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**',
     '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>',
