@@ -1617,6 +1617,15 @@ describe('PDF files', () => {
     // Another table.
     expect(await read([], ['Customer|Town|Street'])).toBeUndefined()
   })
+  it('tell overleaf the class that stands once beside its pupils', async () => {
+    const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`
+    const pages = [
+      ['Class|Pupil|Allergy', '301|Zhao|none', '|Qian|nuts', '302|Sun|none', '|Li|none'],
+      ['Class|Pupil|Allergy', '|Zhou|nuts', '|Wu|none', '303|Zheng|none', '|Wang|none'],
+    ]
+    const { data } = await parse('名单.pdf', makePdf(pages.map((rows) => rows.flatMap((row) => [write(row), '()']))))
+    expect(data!.sections[1]!.text.replaceAll('\t', '|')).toBe('302|Zhou|nuts\n|Wu|none\n303|Zheng|none\n|Wang|none')
+  })
   it('keep code indented, also overleaf and in the passages of a long page', async () => {
     const put = (line: string, row: number) => {
       const text = line.trimStart()

@@ -6,6 +6,7 @@ import {
   listGroups,
   MOST_HEAD_LENGTH,
   ROWS_COMPARED,
+  tellKeys,
 } from '#shared/chat/passages.ts'
 
 // Pages are read one by one, while a long table is one: what its rows stand under may be on a page before.
@@ -87,6 +88,14 @@ interface Table {
   rows: string[]
 }
 
+/** Some pages hold the end of one table and the beginning of another. */
+interface RowsOfPage {
+  table: Table
+  /** The first of its rows, and the one behind the last. */
+  top: number
+  end: number
+}
+
 function beginTable(rows: readonly string[]): Table {
   const { from = 0, to = -1 } = findHead(rows) ?? {}
   return { top: rows.slice(0, to + 1), names: rows.slice(from, to + 1), rows: rows.slice(to + 1) }
@@ -112,6 +121,12 @@ export function joinTables(pages: readonly PdfPage[]): JoinedPage[] {
     const isFooter = isAmong([read[at - 1], read[at + 1]].flatMap((page) => page?.last.slice(-MOST_BETWEEN) ?? []))
     return rows.slice(0, rows.findLastIndex((row) => !isTable(row) || !isFooter(row)) + 1)
   }
+  const begun: (RowsOfPage | undefined)[] = read.map(() => undefined)
+  function begin(at: number): Table {
+    const first = beginTable(dropFooter(read[at]!.last, at))
+    begun[at] = { table: first, top: 0, end: first.rows.length }
+    return first
+  }
   let table: Table = beginTable([])
   const parts = read.map((page, at) => {
     const before = read[at - 1]
@@ -131,7 +146,7 @@ export function joinTables(pages: readonly PdfPage[]): JoinedPage[] {
       !page.above.some((line) => SENTENCE.test(line)) &&
       (isNamedAgain || (page.goesOn && !isOtherTable(own[0]!, table.rows)))
     if (!goesOn) {
-      table = beginTable(dropFooter(page.last, at))
+      table = begin(at)
       return undefined
     }
     const isFooter = isAmong([...(read[at - 2]?.below ?? []), ...page.below])
@@ -141,18 +156,28 @@ export function joinTables(pages: readonly PdfPage[]): JoinedPage[] {
     // The next brand may stand further from its rows, and so may a remark.
     if (isSure) table.rows.push(...below)
     else table = { ...table, rows: [] }
-    const part = { table, start: table.rows.length }
+    const part = { table, start: table.rows.length, top: table.rows.length + above.length }
     table.rows.push(...(isSure ? above : above.map(() => '')), ...dropFooter(own, at))
     const end = table.rows.length
-    if (page.hasOthers) table = beginTable(dropFooter(page.last, at))
+    if (page.hasOthers) table = begin(at)
     const running = [...page.above.filter(isHeader), ...top.filter((row) => !part.table.names.includes(row))]
     const text = [[...above, ...own], ...page.behind, running].map((lines) => lines.join('\n')).join('\n\n')
     return { ...part, text: text.trimEnd(), end }
   })
   const heads = new Map([...new Set(parts.map((part) => part?.table))].map((one) => [one, one ? listHeads(one) : []]))
-  return parts.map((part, at) =>
-    part
-      ? { text: part.text, heads: heads.get(part.table)!.slice(part.start, part.end) }
-      : { text: pages[at]!.text, heads: [] },
+  const held = Map.groupBy(
+    [...begun, ...parts].filter((part) => part !== undefined),
+    (part) => part.table,
   )
+  const keyed = new Map(
+    [...held].map(([one, own]) => [one, tellKeys(one.rows, new Set(own.map(({ top }) => top)))] as const),
+  )
+  const writeKeys = (text: string, part?: RowsOfPage) => {
+    const write = (rows: readonly string[]) => rows.slice(part?.top, part?.end).join('\n')
+    return part ? text.replace(write(part.table.rows), () => write(keyed.get(part.table)!)) : text
+  }
+  return parts.map((part, at) => ({
+    text: writeKeys(writeKeys(part?.text ?? pages[at]!.text, part), begun[at]),
+    heads: part ? heads.get(part.table)!.slice(part.start, part.end) : [],
+  }))
 }

@@ -1,4 +1,5 @@
 /** Long texts are cut where a reader would pause, so that the agent can get the parts that a question is about. */
+import { repeatKeys } from './rowKeys.ts'
 import { normalizeDocumentText } from './text.ts'
 
 export interface Passage {
@@ -158,6 +159,21 @@ export function listGroups(rows: readonly string[], leastNested = 2): string[][]
 const splitLine = (line: string) =>
   line.length > MOST_PASSAGE_LENGTH ? (line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [line]
 
+/**
+ * The rows of a table with the keys that they stand under. What fits into a passage with its key stays together there, as a family
+ * below the number of its house, unless it goes on at the top of a page.
+ */
+export function tellKeys(rows: readonly string[], tops?: ReadonlySet<number>): readonly string[] {
+  let length = 0
+  const isLong = rows.some((row) => {
+    const goesOn = row.startsWith('\t')
+    length = row.length + (goesOn ? length + 1 : 0)
+    return goesOn && length > PASSAGE_LENGTH
+  })
+  const told = repeatKeys(rows, tops)
+  return rows.map((row, at) => (row.startsWith('\t') && !isLong && !tops?.has(at) ? row : told[at]!))
+}
+
 function readLines(text: string, heads: readonly string[]): Line[] {
   const lines: Line[] = []
   let index = 0
@@ -168,9 +184,11 @@ function readLines(text: string, heads: readonly string[]): Line[] {
     // Where each brand has the names of the columns again, the first one stands above them.
     const start = rows.includes(rows[to]!, to + 1) ? 0 : to + 1
     const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
+    // Names that come again are no row.
+    const told = block.includes('\t') ? tellKeys(rows.map((row, at) => (at <= to || row === rows[to] ? '' : row))) : []
     for (const [at, row] of rows.entries()) {
       const head = heads[index] ?? (at > to ? [...names, ...(groups[at - start] ?? [])].join('\n') : '')
-      for (const piece of splitLine(row)) lines.push({ text: piece, index, head })
+      for (const piece of splitLine(told[at] || row)) lines.push({ text: piece, index, head })
       index += 1
     }
     lines.push({ text: '', index, head: '' })

@@ -250,6 +250,38 @@ describe('passages of a document', () => {
       new Set(buildDocumentChunks([{ text: lines.join('\n') }]).map((chunk) => chunk.head))
     expect([readHeads([head, ...rows]), readHeads(rows)]).toEqual([new Set([undefined, head]), new Set([undefined])])
   })
+  /** In each class are 40 pupils; three make a grade. What is told of the last one, and of the 39 above. */
+  it.each<[names: string, key: (pupil: number, place: number) => string, last: string, above?: string]>([
+    ['班级', (pupil, place) => (place ? '' : `${301 + pupil / 40}`), '306'],
+    ['班级', (pupil, place) => (place ? '' : `3.${8 + pupil / 40}`), '3.13'],
+    [
+      '年级|班级',
+      (pupil, place) => `${pupil < 120 ? '三' : '四'}年级|${place ? '' : ((pupil / 40) % 3) + 1}`,
+      '四年级|3',
+    ],
+    [
+      '年级|班级',
+      (pupil, place) => `${pupil % 120 ? '' : 3 + pupil / 120}|${place ? '' : `${'甲乙丙'[(pupil / 40) % 3]}班`}`,
+      '4|丙班',
+    ],
+    ['序号|班级', (pupil, place) => `${place + 1}|${place ? '' : 301 + pupil / 40}`, '40|306', '39|306'],
+    // No class has a budget or a peanut twice, and who has no number doesn't get another one's.
+    ['班级|经费', (pupil, place) => (place ? '|' : `${301 + pupil / 40}|${1500 + pupil}`), '306|'],
+    ['经费', (pupil, place) => (place ? '' : `${1500 + pupil}元`), ''],
+    ['过敏', (pupil, place) => (place ? '' : ['花生', '虾'][(pupil / 40) % 2]!), ''],
+    ['过敏', (pupil) => ['花生', '花生', '虾', '牛奶'][pupil] ?? '', ''],
+    ['学号', (pupil) => (pupil < 200 ? `${2026001 + pupil}` : ''), ''],
+  ])(
+    'tells of each pupil in a long list what stands once above empty cells in "%s", if it is theirs',
+    (names, key, last, above = last) => {
+      const rows = [...Array(240).keys()].map(
+        (pupil) => `${key(pupil, pupil % 40)}|学生${pupil}|早餐和中餐|家长电话 ${13800000000 + pupil}`,
+      )
+      const text = [`${names}|姓名|用餐|电话`, ...rows, '||合计|240'].join('\n').replaceAll('|', '\t')
+      const told = buildDocumentChunks([{ text }]).flatMap((chunk) => chunk.text.replaceAll('\t', '|').split('\n'))
+      expect(told.slice(-3).map((row) => row.split(/\|?(?:学生|合计)/)[0])).toEqual([above, last, '|'])
+    },
+  )
   it.each(['I247.5/123', 'Q96-49/5'])('finds the one book of a catalogue with the shelf mark %s', (mark) => {
     const shelf = (id: number) => [...Array(9).keys()].map((place) => `I247.5/${id * 10 + place} Q96-49/${id + 100}`)
     const documentChunks = [...Array(30).keys()].map((id) => ({
