@@ -136,6 +136,10 @@ const hidesNames = (before: string, words: string, after: string): boolean =>
 /** "住上海市**区**路。\n被告：**公司": what begins amid a line doesn't end behind its last sentence. */
 const isBetweenLines = (before: string, words: string): boolean => /[。！？]\n/.test(words) && /[^\n]$/.test(before)
 
+/** "*Urban Ties*, *41*(3), 512–531": a volume and its issue, but no "2*3*(4)". */
+const isVolume = (before: string, words: string, after: string): boolean =>
+  !/[\p{L}\d]\s*$/u.test(before) && /(?:^|\D)\d{1,4}$/.test(words) && /^\(\d[\d–-]*\)/.test(after)
+
 /**
  * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, and before a unit, but what
  * begins within a word is a power. One star between words multiplies them, and an underscore joins them.
@@ -169,6 +173,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
     ].some(Boolean)
   )
     return false
+  if (isVolume(before, words, after)) return true
   if (mark === '*' && (isForeign(before, words, after) || isPhrase(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && isJoint(before, words))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
