@@ -167,7 +167,7 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
     const sheet = workbook.Sheets[name]
     const boxes = sheet ? readBoxes(workbook, index, sheet, XLSX.utils) : []
     if (sheet) writeResults(name, sheet)
-    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', readCellLooks(workbook, index))
+    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', readCellLooks(workbook, index, XLSX.utils))
     const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']
       ? clean(

@@ -119,7 +119,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [], boxes }
     writeResults(key, sheet)
-    writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position))
+    writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position, XLSX.utils))
     const {
       s: { r, c },
       e,

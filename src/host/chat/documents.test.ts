@@ -1036,6 +1036,12 @@ describe('workbooks', () => {
     ['0-00-00', [20270103], '2027-01-03'],
     ['0000!/00!/00', [20270103], '2027/01/03'],
     ['0!:00', [1235, 930], '12:35\t9:30'],
+    ['"R_"000', [1, 27], 'R_001\tR_027'],
+    ['0.00"***"', [-0.53, 0.618], '-0.53***\t0.62***'],
+    ['"80*"0!*', [60], '80*60*'],
+    ['0"件;余";-0"欠_"', [3, -4], '3件;余\t-4欠_'],
+    ['0"@qq.com"', [351748012], '351748012@qq.com'],
+    ['"W_"yyyy"*"', [46402], 'W_2027*'],
     ['[=0.3]"早退";[<=0.6]"半天";0.0', [0.3, 0.6, -0.85], '早退\t半天\t半天'],
     ['mmss.0', [83.4 / 86_400], '01:23.4'],
     [
@@ -1124,6 +1130,23 @@ describe('workbooks', () => {
       .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
     expect((await parse('柜.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe(
       '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
+    )
+  })
+  it('tell rows that were crossed out in an older kind of workbook', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['TL-103', 20.35, true],
+      ['TL-104', 5.5, false],
+    ])
+    // Whatever has a format of its own is not crossed out.
+    for (const address of ['A2', 'B2', 'C2']) sheet[address].z = '0.00'
+    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['TL-102']]), '旧')
+    XLSX.utils.book_append_sheet(book, sheet, '报价')
+    const file = XLSX.write(book, { type: 'buffer', bookType: 'biff8' }) as Buffer
+    const [font, style] = ['31001a00f000', 'e000140000000200'].map((record) => file.indexOf(record, 0, 'hex'))
+    file.writeUInt8(0x08, font! + 6)
+    file.writeUInt8(1, style! + 4)
+    expect((await parse('报价.xls', file)).data!.text).toBe(
+      '# 工作表 旧\n[划去：TL-102]\n\n# 工作表 报价\n[划去：TL-103]\t[划去：20.35]\t[划去：TRUE]\nTL-104\t5.50\tFALSE',
     )
   })
   it('tell what is ticked with letters of a font that draws pictures', async () => {

@@ -71,6 +71,13 @@ const MISTAKEN: Partial<Record<string, string>> = {
   '"上午/下午 "hh"時"mm"分"ss"秒 "': '上午/下午h"时"mm"分"ss"秒"',
 }
 
+/** Also where they are quoted, the reader takes these for signs of its own: of 0"***" or 0"@qq.com" it would leave the number. */
+const MISREAD = /[*_\\;@]/g
+const HIDDEN = /[\ue000-\ue07f]/g
+const HIDING = 0xe000
+const hideSign = (sign: string) => String.fromCharCode(sign.charCodeAt(0) + HIDING)
+const showHidden = (text: string) => text.replace(HIDDEN, (sign) => String.fromCharCode(sign.charCodeAt(0) - HIDING))
+
 /**
  * A format can name the language of its number ("[$-804]"), and the reader writes a dollar in its place. The Chinese word
  * for a plain number it doesn't know. Of "yyyy年MM月dd日 HH:mm", which web shops write without the quotation marks of Excel, it
@@ -82,7 +89,8 @@ const writeOutPattern = (pattern: string): string =>
     if (part === 'G/通用格式') return 'General'
     if (part === '.') return asksForDay(pattern) ? '\\.' : part
     if (part === '-' || part === '+') return `\\${part}`
-    if (part.startsWith('!')) return `"${part.slice(1)}"`
+    if (part.startsWith('!')) return `"${part.slice(1).replace(MISREAD, hideSign)}"`
+    if (part.startsWith('"')) return part.replace(MISREAD, hideSign)
     if (part.startsWith('[$-')) return ''
     return /^[ -~]|^上午/.test(part) ? part : `"${part}"`
   })
@@ -116,7 +124,6 @@ const writePlain = (value: number, format: typeof SSF.format) =>
 const CONDITION = /\[[<>=][^\]]*\]/
 /** Of the days in "0000\/00\/00" the reader makes fractions. */
 const WRITTEN_SLASH = /\\\/|"\/"/g
-const SLASH_ALIKE = '∕'
 
 /**
  * The reader miscounts with a written point and commas together, and tells a tenth. Behind a plain number it leaves out the unit,
@@ -134,10 +141,10 @@ function formatNumber(pattern: string, value: number, format: typeof SSF.format)
     section
       .replace(CONDITION, '')
       .replace(figures + commas, figures)
-      .replace(WRITTEN_SLASH, `"${SLASH_ALIKE}"`)
+      .replace(WRITTEN_SLASH, `"${hideSign('/')}"`)
       .replace('General', () => `"${writePlain(size, format)}"`),
     roundAsSheet(size / 1000 ** commas.length),
-  ).replaceAll(SLASH_ALIKE, '/')
+  )
   // The second one writes the minus itself, or means to do without.
   const hasSign = (section === sections[1] && !CONDITION.test(pattern)) || /^\s*-/.test(text)
   return value >= 0 || hasSign || !/[1-9]/.test(text) ? text : `-${text.trimStart()}`
@@ -145,7 +152,7 @@ function formatNumber(pattern: string, value: number, format: typeof SSF.format)
 
 function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): void {
   try {
-    cell.w = typeof cell.v === 'number' ? formatNumber(pattern, cell.v, format) : format(pattern, cell.v)
+    cell.w = showHidden(typeof cell.v === 'number' ? formatNumber(pattern, cell.v, format) : format(pattern, cell.v))
   } catch {
     // Of a format that nobody knows, the number is left, or the time.
     cell.w = format(cell.v instanceof Date ? 'yyyy/m/d h:mm' : 'General', cell.v)
@@ -391,6 +398,8 @@ interface WorkbookParts {
   files?: Record<string, { content?: Uint8Array } | undefined>
   Styles?: { Fonts?: { name?: string; strike?: unknown }[]; CellXf?: { fontId?: number }[] }
   Workbook?: { Sheets?: { id?: string }[] }
+  /** Of an older workbook. */
+  cfb?: { FileIndex?: { name: string; content?: Uint8Array }[] }
 }
 
 /** The file's own part of a sheet, for which the workbook is read with `bookFiles`, and the way to those that belong to it. */
@@ -421,12 +430,56 @@ export interface CellLooks {
   fonts: ReadonlyMap<string, string>
 }
 
+/** What older workbooks consist of. */
+const RECORDS = { end: 0x0a, font: 0x31, sheet: 0x85, numbers: 0xbd, style: 0xe0, begin: 0x809 }
+/** A formula, texts, numbers, and what is true. */
+const CELL_RECORDS = new Set([0x06, 0xd6, 0xfd, 0x203, 0x204, 0x205, 0x27e])
+const CROSSED_OUT_FONT = 0x08
+
+/** Those of the workbook or of one sheet, up to the charts in it. */
+function listRecords(book: Buffer, start: number): { kind: number; data: Buffer }[] {
+  const records = []
+  for (let at = start; at + 4 <= book.length;) {
+    const kind = book.readUInt16LE(at)
+    if (kind === RECORDS.end || (kind === RECORDS.begin && at > start)) break
+    const end = at + 4 + book.readUInt16LE(at + 2)
+    records.push({ kind, data: book.subarray(at + 4, end) })
+    at = end
+  }
+  return records
+}
+
+/** The reader passes over the fonts of older workbooks. */
+function listStruckInOld({ cfb }: WorkbookParts, position: number, utils: typeof SheetReader.utils): string[] {
+  const book = Buffer.from(cfb?.FileIndex?.find(({ name }) => /^(?:work)?book$/i.test(name))?.content ?? [])
+  const records = listRecords(book, 0)
+  const listOf = (wanted: number) => records.filter(({ kind }) => kind === wanted).map(({ data }) => data)
+  const fonts = listOf(RECORDS.font).map((data) => (data.readUInt16LE(2) & CROSSED_OUT_FONT) > 0)
+  if (!fonts.includes(true)) return []
+  // No font has the number 4.
+  fonts.splice(4, 0, false)
+  const styles = listOf(RECORDS.style).map((data) => fonts[data.readUInt16LE(0)])
+  const starts = listOf(RECORDS.sheet).map((data) => data.readUInt32LE(0))
+  const start = starts.toSorted((one, other) => one - other)[position] ?? book.length
+  const struck: string[] = []
+  for (const { kind, data } of listRecords(book, start)) {
+    if (kind !== RECORDS.numbers && !CELL_RECORDS.has(kind)) continue
+    // Behind the row and the column stands the style. Numbers beside each other share a record, with six bytes for each.
+    const end = kind === RECORDS.numbers ? data.length - 2 : 6
+    for (let at = 4; at < end; at += 6)
+      if (styles[data.readUInt16LE(at)])
+        struck.push(utils.encode_cell({ r: data.readUInt16LE(0), c: data.readUInt16LE(2) + (at - 4) / 6 }))
+  }
+  return struck
+}
+
 /**
  * The cells that are crossed out whole, as a carton that was cancelled would be counted, and those that may hold a picture or are
  * ticked with one. Which they are stands in the sheet's own part alone.
  */
-export function readCellLooks(workbook: WorkBook, position: number): CellLooks {
-  const looks = { struck: new Set<string>(), pictured: new Set<string>(), fonts: new Map<string, string>() }
+export function readCellLooks(workbook: WorkBook, position: number, utils: typeof SheetReader.utils): CellLooks {
+  const struck = new Set(listStruckInOld(workbook as WorkbookParts, position, utils))
+  const looks = { struck, pictured: new Set<string>(), fonts: new Map<string, string>() }
   const { files = {}, Styles: { Fonts = [], CellXf = [] } = {} } = workbook as WorkbookParts
   const fonts = CellXf.map(({ fontId = 0 }) => Fonts[fontId])
   const hasLooks = fonts.some((font) => font?.strike || PICTURE_FONT.test(font?.name ?? ''))
