@@ -23,6 +23,7 @@ import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
+import { putLateCellsBack } from './pdfLateCells.ts'
 import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
@@ -176,6 +177,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     fontExtraProperties: true,
     verbosity: VerbosityLevel.ERRORS,
   }).promise
+  const about = await document.getMetadata().catch(() => undefined)
+  const isSheet = (about?.info as { Creator?: unknown } | undefined)?.Creator === 'Calc'
   const pages: PdfPage[] = []
   let before: CodeBefore & TableBefore = {}
   let asksForLines = false
@@ -213,7 +216,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const widths = readLetterWidths(drawing, OPS)
     const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
-    const written = writeOutExponents(drawGaps(ordered, rulings, widths))
+    const placed = isSheet ? putLateCellsBack(ordered) : ordered
+    const written = writeOutExponents(drawGaps(placed, rulings, widths))
     const answered = writeOutNotes(writeOutForm(written, laidOver), marks, widths)
     const text = normalizePdfTextItems(answered, styles, before, rulings)
     pages.push({ text, ...before.edges! })

@@ -58,7 +58,7 @@ function putInto(
   if (!gap) return undefined
   const after = str.slice(gap.last)
   // A blank behind the sign has become one with its gap.
-  const hasBlank = isGap ? endOf(piece) - endOf(sign) > 1 : /^\p{L}/u.test(after)
+  const hasBlank = isGap ? endOf(piece) - endOf(sign) > 1 : /^(?!\p{Script=Han})\p{L}/u.test(after)
   return [
     part(piece, str.slice(0, gap.first), startOf(piece), startOf(sign)),
     sign,
@@ -69,7 +69,7 @@ function putInto(
 /** Between such signs, the reader sees blanks, too. */
 function cutSigns(item: PdfTextItem): PdfTextItem[] {
   const signs = item.str!.trim().split(' ')
-  if (signs.length === 1 || signs.some(({ length }) => length > 2)) return [item]
+  if (signs.length === 1 || signs.some(({ length }) => length > 2)) return [{ ...item, hasEOL: false }]
   const width = SMALL_SIGN * heightOf(item)
   const step = (widthOf(item) - width) / (signs.length - 1)
   return signs.map((sign, at) => part(item, sign, startOf(item) + at * step, startOf(item) + at * step + width))
@@ -128,15 +128,30 @@ function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[] {
     .toSorted((one, other) => startOf(one) - startOf(other))
 }
 
-/** Each line as it is read, in whatever order it was drawn. */
-export function orderLines(items: readonly PdfTextItem[], placeLetters: PlaceLetters): PdfTextItem[] {
+/** The quotation marks of a line may all come first, and then its text with gaps for them. */
+function putTextFirst(line: readonly PdfTextItem[]): readonly PdfTextItem[] {
+  const from = line.findIndex(({ str }) => str?.trim())
+  const at = line.findIndex((piece) => piece.str?.trim() && startOf(piece) + 0.5 < startOf(line[from]!))
+  const [signs, text] = [line.slice(0, at), line.slice(at)]
+  const haveGaps = at > 0 && signs.some((sign) => sign.str?.trim() && text.some((piece) => isOn(piece, sign)))
+  return haveGaps ? [...text, ...signs].filter(({ str }) => str) : line
+}
+
+function changeLines(
+  items: readonly PdfTextItem[],
+  change: (line: readonly PdfTextItem[]) => readonly PdfTextItem[],
+): PdfTextItem[] {
   const lines: PdfTextItem[][] = [[]]
-  for (const item of fillGaps(items, placeLetters)) {
+  for (const item of items) {
     if (item.str || item.hasEOL) lines.at(-1)!.push(item)
     if (item.hasEOL) lines.push([])
   }
   return lines.flatMap((line) => {
     const hasEnd = line.at(-1)?.hasEOL === true
-    return orderLine(line).map((piece, at, { length }) => ({ ...piece, hasEOL: hasEnd && at === length - 1 }))
+    return change(line).map((piece, at, { length }) => ({ ...piece, hasEOL: hasEnd && at === length - 1 }))
   })
 }
+
+/** Each line as it is read, in whatever order it was drawn. */
+export const orderLines = (items: readonly PdfTextItem[], placeLetters: PlaceLetters): PdfTextItem[] =>
+  changeLines(fillGaps(changeLines(items, putTextFirst), placeLetters), orderLine)

@@ -328,19 +328,22 @@ export function joinLines(
   const bands = read.map((lines) => ({
     own: [...Map.groupBy(lines, (part) => part.columns[0]).values()],
     merged: [] as Part[][],
+    isBoxed: false,
   }))
   const gridRows = (grid ?? []).map(({ own, merged }) => ({
     own: own.map(({ lines }) => [...lines]),
     merged: merged.map(({ lines }) => [...lines]),
+    isBoxed: true,
   }))
   return [...bands, ...gridRows]
-    .map(({ own, merged }) => ({
+    .map(({ own, merged, isBoxed }) => ({
       own,
       merged,
+      isBoxed,
       height: coverAll(own.flat().map(({ base, size }) => ({ start: base, end: base + size }))),
     }))
     .toSorted((one, other) => other.height.end - one.height.end)
-    .map(({ own, merged, height }, line) => {
+    .map(({ own, merged, isBoxed, height }, line) => {
       const cells = own.map((lines) => joinWords(lines, { line }))
       const repeated = merged
         .map((lines) => joinWords(lines, { line }))
@@ -348,6 +351,7 @@ export function joinLines(
       return {
         places: [...new Set(own.flat().map(({ place }) => place))],
         height,
+        isBoxed,
         row: [...cells, ...repeated].toSorted(([one], [other]) => one!.start - other!.start).flat(),
       }
     })

@@ -238,6 +238,17 @@ function findNear(drawn: readonly Row[], places: readonly number[], width: Span)
   return { above: takeNear(own[0]!, -1).toReversed(), below: takeNear(own.at(-1)!, 1) }
 }
 
+/** What stands alone in its row may be a title, too: in the first column, behind its number, or in the middle of all. */
+function isInOwnColumn(row: Row, columns: readonly Column[], isNumbered: boolean): boolean {
+  if (countCells(row) !== 1) return false
+  const { start, end } = coverAll(row)
+  const { size } = row[0]!
+  const [column, other] = findColumns(columns, { start, end, size })
+  if (!column || other || columns.indexOf(column) < (isNumbered ? 2 : 1)) return false
+  const width = coverAll(columns)
+  return Math.abs(column.start - start) < 1 || Math.abs(start + end - width.start - width.end) / 2 > size
+}
+
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
 export function writeOutTables(
   lines: readonly (readonly PdfTextItem[])[],
@@ -284,11 +295,20 @@ export function writeOutTables(
         : row.map(({ text }) => text).join(' '),
     )
     if (isFromPageBefore) edges.goesOn = true
-    for (const { columns, places: whole } of findTables(rows, isFromPageBefore ? overleaf : undefined)) {
-      for (const at of whole) {
+    const tables = findTables(rows, isFromPageBefore ? overleaf : undefined)
+    for (const [index, { columns, places: whole }] of tables.entries()) {
+      const next = tables[index + 1]?.places[0] ?? Infinity
+      const isNumbered = whole.some((at) => FIGURE.test(rows[at]![0]!.text))
+      const alone = groups.flatMap(({ row, isBoxed }, at) =>
+        isBoxed && at > whole[0]! && at < next && !whole.includes(at) && isInOwnColumn(row, columns, isNumbered)
+          ? [at]
+          : [],
+      )
+      const own = [...whole, ...alone].toSorted((one, other) => one - other)
+      for (const at of own) {
         // Passages of the text around a table don't need the names of its columns.
         const text = findCells(columns, rows[at]!)?.join('\t').trimEnd() ?? written[at]!
-        written[at] = (at === whole[0] ? '\n' : '') + text + (at === whole.at(-1) ? '\n' : '')
+        written[at] = (at === own[0] ? '\n' : '') + text + (at === own.at(-1) ? '\n' : '')
       }
       before.columns = columns.map((column) => ({ ...column, cells: new Set([{ line: -1 }]) }))
     }
