@@ -7,7 +7,7 @@ import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
-import type { PdfTextItem } from './pdfGaps.ts'
+import { cutLines, type PdfTextItem } from './pdfGaps.ts'
 import { joinTables, type PdfPage } from './pdfOverleaf.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
@@ -75,11 +75,7 @@ export function normalizePdfTextItems(
   before: CodeBefore & TableBefore = {},
   rulings: readonly Ruling[] = [],
 ): string {
-  const lines: PdfTextItem[][] = [[]]
-  for (const item of items) {
-    lines.at(-1)!.push(item)
-    if (item.hasEOL) lines.push([])
-  }
+  const lines = cutLines(items)
   const code = writeOutCode(lines, styles, before)
   const tables = writeOutTables(
     lines.map((pieces, at) => (code.has(at) ? [] : pieces)),

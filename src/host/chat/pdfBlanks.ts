@@ -1,4 +1,4 @@
-import { endOf, heightOf, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import { cutLines, endOf, heightOf, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 import { sortWords } from './pdfMarks.ts'
 import type { Ruling } from './pdfRulings.ts'
 import type { Span } from './pdfSpans.ts'
@@ -127,12 +127,7 @@ export function drawGaps(
   widths: LetterWidths,
 ): PdfTextItem[] {
   const gaps = findGaps(items, rulings).toSorted((one, other) => one.start - other.start)
-  const lines: PdfTextItem[][] = [[]]
-  for (const item of items) {
-    lines.at(-1)!.push(item)
-    if (item.hasEOL) lines.push([])
-  }
-  return lines.flatMap((line) => {
+  return cutLines(items).flatMap((line) => {
     const own = gaps.filter(({ beside }) => line.includes(beside))
     return own.length > 0 ? fillLine(line, own, widths) : line
   })

@@ -137,16 +137,20 @@ function putTextFirst(line: readonly PdfTextItem[]): readonly PdfTextItem[] {
   return haveGaps ? [...text, ...signs].filter(({ str }) => str) : line
 }
 
+export function cutLines(items: readonly PdfTextItem[]): PdfTextItem[][] {
+  const lines: PdfTextItem[][] = [[]]
+  for (const item of items) {
+    lines.at(-1)!.push(item)
+    if (item.hasEOL) lines.push([])
+  }
+  return lines
+}
+
 function changeLines(
   items: readonly PdfTextItem[],
   change: (line: readonly PdfTextItem[]) => readonly PdfTextItem[],
 ): PdfTextItem[] {
-  const lines: PdfTextItem[][] = [[]]
-  for (const item of items) {
-    if (item.str || item.hasEOL) lines.at(-1)!.push(item)
-    if (item.hasEOL) lines.push([])
-  }
-  return lines.flatMap((line) => {
+  return cutLines(items.filter(({ str, hasEOL }) => str || hasEOL)).flatMap((line) => {
     const hasEnd = line.at(-1)?.hasEOL === true
     return change(line).map((piece, at, { length }) => ({ ...piece, hasEOL: hasEnd && at === length - 1 }))
   })

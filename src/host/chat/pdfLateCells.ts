@@ -1,4 +1,4 @@
-import { endOf, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
+import { cutLines, endOf, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
 import { meet } from './pdfSpans.ts'
 
 type Line = readonly PdfTextItem[]
@@ -38,12 +38,7 @@ function joinRow(lines: readonly Line[]): Line {
 
 /** Spreadsheets draw the cells that mix Chinese with figures or Latin letters ("8元") after all others, and so without their rows. */
 export function putLateCellsBack(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
-  const lines: PdfTextItem[][] = [[]]
-  for (const item of items) {
-    lines.at(-1)!.push(item)
-    if (item.hasEOL) lines.push([])
-  }
-  const written = lines.filter((line) => listWords(line).length > 0)
+  const written = cutLines(items).filter((line) => listWords(line).length > 0)
   const isHigher = (line: Line, at: number) => at > 0 && baseOf(line) > baseOf(written[at - 1]!) + 0.5
   const lateFrom = written.findLastIndex(isHigher)
   if (lateFrom < 0) return items

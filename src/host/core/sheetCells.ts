@@ -443,7 +443,9 @@ function listRecords(book: Buffer, start: number): { kind: number; data: Buffer 
     const kind = book.readUInt16LE(at)
     if (kind === RECORDS.end || (kind === RECORDS.begin && at > start)) break
     const end = at + 4 + book.readUInt16LE(at + 2)
-    records.push({ kind, data: book.subarray(at + 4, end) })
+    const data = book.subarray(at + 4, end)
+    // All that are wanted are longer, unless the file breaks off.
+    if (data.length >= 6) records.push({ kind, data })
     at = end
   }
   return records
@@ -451,7 +453,11 @@ function listRecords(book: Buffer, start: number): { kind: number; data: Buffer 
 
 /** The reader passes over the fonts of older workbooks. */
 function listStruckInOld({ cfb }: WorkbookParts, position: number, utils: typeof SheetReader.utils): string[] {
-  const book = Buffer.from(cfb?.FileIndex?.find(({ name }) => /^(?:work)?book$/i.test(name))?.content ?? [])
+  const entry = cfb?.FileIndex?.find(({ name }) => /^(?:work)?book$/i.test(name))
+  if (!entry?.content) return []
+  // The reader leaves it as a list of numbers, and each sheet asks for it.
+  const book = Buffer.isBuffer(entry.content) ? entry.content : Buffer.from(entry.content)
+  entry.content = book
   const records = listRecords(book, 0)
   const listOf = (wanted: number) => records.filter(({ kind }) => kind === wanted).map(({ data }) => data)
   const fonts = listOf(RECORDS.font).map((data) => (data.readUInt16LE(2) & CROSSED_OUT_FONT) > 0)
