@@ -108,7 +108,25 @@ export interface NamedAgent {
   identity?: unknown
 }
 
-const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
+/** "不要让" and "别叫", but not "要不让", "能不能让" or "分别叫". */
+const REFUSAL = String.raw`(?:(?<![能要想用会该何])不(?:要|用|必|能|想|许|准|会|该)?|(?<![分特个级])别|勿|无需|没有?)(?:再|去)?`
+const NAMING_VERBS = String.raw`(?<!${REFUSAL})(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
+
+/** In a longer message, what the user asks for stands at its ends; between them lies the text that it is about. */
+const MATERIAL_LENGTH = 1000
+
+/** The message without what it only quotes. A name alone in quotation marks stays: 让“小美”写. */
+function keepInstructions(text: string, names: ReadonlyMap<string, unknown>): string {
+  const paragraphs = text.trim().split(/\s*\n\s*/)
+  const asked = text.length > MATERIAL_LENGTH ? [paragraphs[0], paragraphs.at(-1)] : paragraphs
+  return asked
+    .join('\n')
+    .replace(/[“「『]([^“”「」『』\n]*)[”」』]/g, (quoted, inner: string) =>
+      names.has(foldName(inner)) ? quoted : '\0',
+    )
+}
+
+const foldName = (name: string) => name.trim().toLocaleLowerCase('zh-CN')
 
 /**
  * Agents that the text names after a verb, longest name first. A name that two agents share names neither, and whoever
@@ -127,10 +145,10 @@ export function resolveExplicitNamedAgentMentions(
     const identityName = isRecord(agent.identity) ? readText(agent.identity.name) : ''
     const name = readFirstText(agent.displayName, agent.name, identityName, agent.id)
     if (!agentId || !name || excluded.has(agentId)) continue
-    const key = name.toLocaleLowerCase('zh-CN')
+    const key = foldName(name)
     byName.set(key, [...(byName.get(key) ?? []), { agentId, name }])
   }
-  let rest = text
+  let rest = keepInstructions(text, byName)
   const named = [...byName.values()]
     .map((sharers) => ({ name: sharers[0]!.name, sharers }))
     .sort((a, b) => b.name.length - a.name.length)

@@ -583,6 +583,13 @@ describe('pills and mentions', () => {
     ['找一下 TWIN', []],
     ['请 main', []],
     ['用 C++ (1)', ['C++ (1)']],
+    ['不要让写作写，别再叫 Writer，也不用写作助手', []],
+    ['能不能让写作改一下？要不请 Writer 译，或者分别让写作助手看看', ['Writer', '写作助手', '写作']],
+    ['润色：\n　　“让写作去看看船。”沈砚秋说。', []],
+    [
+      `把“写作”这一章润色，再让“写作”看看：\n${'沈砚秋请 Writer 喝酒。\n'.repeat(80)}最后让写作助手校对`,
+      ['写作助手', '写作'],
+    ],
   ])('finds the agents named in %j', (text, names) => {
     const agents = ['写作', 'Writer', 'Twin', 'TWIN', '写作助手', 'main', 'C++ (1)'].map((name, index) => ({
       id: name === 'main' ? 'main' : `id${index}`,
