@@ -115,6 +115,10 @@ export interface Draft {
   readonly chatSelectableSkills: ComputedRef<readonly SelectableSkill[]>
   toggleChatPreferredSkill(slug: string): void
   clearChatPreferredSkills(): void
+  /** Sends it if it can leave now, and answers whether it stays. */
+  sendChatDraft(): boolean
+  /** It was to be sent, and still stands there: whoever pressed Enter may look elsewhere by now. */
+  readonly chatDraftHeldBack: Flag
   handleChatComposerKeydown(event: KeyboardEvent): void
 }
 export const draftSlice = createSlice<Draft>('draft')

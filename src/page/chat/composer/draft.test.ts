@@ -55,6 +55,21 @@ it.each<[string, KeyboardEventInit & { keyCode?: number }, boolean, boolean, num
   expect([event.defaultPrevented, send.mock.calls.length]).toEqual([isPrevented, messages])
 })
 
+it('says of a question that could not leave that it still stands there, until it has left', () => {
+  isLocked.value = false
+  const pressEnter = () => draft.handleChatComposerKeydown(new KeyboardEvent('keydown', { key: 'Enter' }))
+  draft.chatDraft.value = '合同里租金是多少？'
+  pressEnter()
+  agent.switchTo('b')
+  expect(draft.chatDraftHeldBack.value).toBe(false)
+  agent.switchTo('a')
+  expect(draft.chatDraftHeldBack.value).toBe(true)
+  send.mockImplementationOnce(() => (draft.chatDraft.value = ''))
+  pressEnter()
+  draft.chatDraft.value = '押金呢？'
+  expect(draft.chatDraftHeldBack.value).toBe(false)
+})
+
 it('scanned codes that cannot leave yet stand in lines of their own', () => {
   isLocked.value = false
   const release = keepScannersOffButtons()

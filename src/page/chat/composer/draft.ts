@@ -57,9 +57,10 @@ export function useDraft(
   // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
   const drafts = reactive(new Map<string, string>())
   const getAgentChatDraft = (agentId: string) => drafts.get(agentId) ?? ''
+  const heldBack = reactive(new Set<string>())
   function saveAgentChatDraft(agentId: string, draft: string): void {
     if (draft) drafts.set(agentId, draft)
-    else drafts.delete(agentId)
+    else for (const kept of [drafts, heldBack]) kept.delete(agentId)
     onChange?.(agentId)
   }
 
@@ -74,11 +75,23 @@ export function useDraft(
       : [],
   )
 
+  function sendChatDraft(): boolean {
+    const agentId = activeAgentId.value
+    const written = getAgentChatDraft(agentId)
+    if (!holdTornSentence()) void send()
+    // A message that leaves takes its draft along at once.
+    const stays = getAgentChatDraft(agentId) === written
+    if (stays && written.trim()) heldBack.add(agentId)
+    return stays
+  }
+
   return {
     chatDraft: computed({
       get: () => getAgentChatDraft(activeAgentId.value),
       set: (draft) => saveAgentChatDraft(activeAgentId.value, draft),
     }),
+    sendChatDraft,
+    chatDraftHeldBack: computed(() => heldBack.has(activeAgentId.value)),
     getAgentChatDraft,
     saveAgentChatDraft,
     chatPreferredSkillSlugs: readonly(slugs),
@@ -98,11 +111,8 @@ export function useDraft(
       if (isCompositionKey(event)) return
       if (isLocked()) return event.preventDefault()
       if (event.key !== 'Enter' || event.shiftKey) return
-      const written = getAgentChatDraft(activeAgentId.value)
-      if (!holdTornSentence()) void send()
       // What can't leave yet stays, and the user is told why. The next code of a scanner must not make one number with it.
-      const stays = getAgentChatDraft(activeAgentId.value) === written
-      if (!stays || !isScanned(event)) event.preventDefault()
+      if (!sendChatDraft() || !isScanned(event)) event.preventDefault()
     },
   }
 }

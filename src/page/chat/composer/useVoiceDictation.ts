@@ -6,7 +6,7 @@ import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { useUserStore } from '../../session/user.ts'
-import type { Draft, Sending } from '../slices.ts'
+import type { Draft } from '../slices.ts'
 import { createVoiceAudioCapture, type VoiceCapture } from './audioCapture.ts'
 import {
   applyVoiceAsrTranscriptEvent,
@@ -36,7 +36,7 @@ export interface DictationNeeds {
   draft: Pick<Draft, 'chatDraft'>
   /** The input method shows letters that the draft doesn't hold yet. */
   isComposing(): boolean
-  send: Sending['sendAgentChat']
+  send(): unknown
 }
 
 const OUTDATED_BRIDGE = '当前客户端桥接未更新，请重启客户端后再试'
@@ -168,7 +168,7 @@ export function useVoiceDictation({
     if (isCut && !of.isEdited)
       return refuse(() => toast.warning('网络不稳，最后说的话可能没有听全。消息没有发送，请核对后再发'))
     await nextTick()
-    if (isOfActiveAgent(of) && chatDraft.value.trim()) await send()
+    if (isOfActiveAgent(of) && chatDraft.value.trim()) send()
     return true
   }
 

@@ -55,6 +55,8 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const knownNames = new Map<string, string>()
   /** What has changed since the friend list was asked for: its answer does not know of that. */
   const changed = new Set<Conversation>()
+  /** Nor does it know who is a friend no longer. */
+  const removed = new Set<string>()
   /** What the user has read; true once the service has heard of it. Until then it still counts those messages. */
   const read = new Map<Conversation, boolean>()
   const plannedMarks = new Set<Conversation>()
@@ -170,7 +172,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   function readFriend(record: UnknownRecord): Conversation | undefined {
     const peerUserId = readText(record.friendUserId)
-    if (!peerUserId) return undefined
+    if (!peerUserId || removed.has(peerUserId)) return undefined
     const conversation = findConversation(peerUserId) ?? createConversation(peerUserId)
     const name = readFirstText(record.nickname, record.remark, `用户 ${peerUserId}`)
     Object.assign(conversation, {
@@ -195,6 +197,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   const loadFriendList = singleFlight(async () => {
     changed.clear()
+    removed.clear()
     for (const [conversation, isTold] of read) if (isTold) read.delete(conversation)
     list.isLoading = true
     try {
@@ -245,6 +248,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     scheduleFriendListRefresh,
     clearFriendListRefresh: () => clearTimeout(refreshTimer),
     removeConversation(conversation: Conversation): void {
+      removed.add(conversation.peerUserId)
       friendConversations.value = friendConversations.value.filter((each) => each !== conversation)
     },
   }

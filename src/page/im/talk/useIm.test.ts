@@ -783,17 +783,24 @@ it('leads nobody away who has turned to somebody else while the list was read', 
 
 it('parts with a friend also when the answer was lost, and with nobody whom the service keeps', async () => {
   vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
-  const { im } = await openPage()
+  const { im, event } = await openPage()
   const [first, second] = ['1', '2'].map((id) => im.findConversation(id)!)
   answers['/im/friend/delete'] = () => {
     throw new Error('网络连接失败')
   }
   expect([await im.deleteFriend(first!), im.friendConversations.value.length]).toEqual([false, 2])
+  // The list is being read meanwhile, and still names them. No later one comes.
+  let answerLate = (_answer: object) => {}
+  vi.mocked(request.get).mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)))
+  event('FRIEND_LIST_CHANGED')
+  await wait(FRAME + 200)
+  const late = { code: 200, data: friends }
   friends = [friend(1)]
-  expect([await im.deleteFriend(second!), im.friendConversations.value.map(({ peerUserId }) => peerUserId)]).toEqual([
-    true,
-    ['1'],
-  ])
+  expect(await im.deleteFriend(second!)).toBe(true)
+  vi.mocked(request.get).mockRejectedValue(new Error('网络连接失败'))
+  answerLate(late)
+  await wait(1000)
+  expect(im.friendConversations.value.map(({ peerUserId }) => peerUserId)).toEqual(['1'])
 })
 
 it('sends nothing more to a friend who was deleted, and keeps nothing that was meant for them', async () => {

@@ -256,7 +256,7 @@ export function useIm() {
         })
         sending.forget(conversation)
         conversations.removeConversation(conversation)
-        // A list that is being read may still name them.
+        // Until then they still count as a friend.
         conversations.scheduleFriendListRefresh()
         return '好友已删除'
       }),
