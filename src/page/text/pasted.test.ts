@@ -88,6 +88,13 @@ it.each([
     '    1. The mine was       by men.\n    2.      is old.',
     '    1. The mine was _____ by men.\n    2. ____ is old.',
   ],
+  [
+    'an offer of a singing shop',
+    '<p><s>9k</s></p><p>13k</p><p>快来~~</p>',
+    '9k\n\n13k\n\n快来~~',
+    '~~9k~~\n\n13k\n\n快来~~',
+  ],
+  ["the client's own list", '<li><s>买 菜</s></li><li>洗碗</li>', '- ~~买 菜~~\n- 洗碗', '- ~~买 菜~~\n- 洗碗'],
   ['nothing but what is done', '<s>买菜</s>', '买菜', '买菜'],
 ])('%s is pasted as it was written', (_what, html, text, words) => {
   const getData = (type: string) => (type === 'text/html' ? html : text)
@@ -148,10 +155,16 @@ it.each([
     '订单\nA1\t\t¥20\nA2\t已发 顺丰\t¥5\n完',
   ],
   [
-    'a timetable',
-    '<ol start="2"><li>查看下列课表</li></ol><table><tr><td></td><td>周一</td></tr><tr><td rowspan="2">上午</td><td>语文</td></tr><tr><td>数学</td></tr></table>',
-    '查看下列课表\n\t周一\n上午\t语文\n数学',
-    '2. 查看下列课表\n\t周一\n上午\t语文\n上午\t数学',
+    'a timetable, between the questions about it',
+    '<ol start="2"><li>查看下列课表</li></ol><table><caption>每节40分钟</caption><tr><td></td><td>周一</td><td>周二</td></tr><tr><td rowspan="2"><s>上午</s></td><td>语文</td><td>10<sup>2</sup>班</td></tr><tr><td><img alt="数学"></td><td></td></tr></table><ol start="3"><li>填空</li></ol>',
+    '查看下列课表\n\n每节40分钟\n周一\t周二\n上午\t语文\t102班\n数学\t\n填空',
+    '2. 查看下列课表\n\n每节40分钟\n\t周一\t周二\n~~上午~~\t语文\t10²班\n~~上午~~\t数学\t\n3. 填空',
+  ],
+  [
+    'a bill',
+    '<table><tr><th>品名</th><th>数量</th><th>金额</th></tr><tr><td>笔<br>(黑)</td><td>1</td><td>2</td></tr><tr><td colspan="2">合计</td><td>2</td></tr></table>',
+    '品名\t数量\t金额\n笔\n(黑)\t1\t2\n合计\t2',
+    '品名\t数量\t金额\n笔 (黑)\t1\t2\n合计\t\t2',
   ],
   [
     'addresses in a sheet',
@@ -165,6 +178,18 @@ it.each([
     `<table><tr>${CELL('课题')}${CELL('春')}</tr><tr>${CELL('过程')}${CELL('<p>一</p><p>二</p><p>三</p><p>四</p><p>五</p><p>六</p>')}</tr></table>`,
     '课题\n春\n过程\n一\n二\n三\n四\n五\n六',
     '课题\n春\n过程\n一\n二\n三\n四\n五\n六',
+  ],
+  [
+    'counted lines of code',
+    '<table><tr><td></td><td style="white-space: pre; font-family: monospace;">if x:</td></tr><tr><td></td><td style="white-space: pre; font-family: monospace;">  <b>y</b> z</td></tr></table>',
+    'if x:\n  y z',
+    'if x:\n  y z',
+  ],
+  [
+    'a letter with an empty edge',
+    '<table><tr><td></td><td>您好<br>收到</td></tr><tr><td></td><td>此致</td></tr></table>',
+    '您好\n收到\n此致',
+    '您好\n收到\n此致',
   ],
 ])('the table of %s keeps its rows, and long cells their lines', (_what, html, text, words) => {
   const getData = (type: string) => (type === 'text/html' ? html : text)

@@ -70,10 +70,11 @@ const STRUCK_CLASS = /\.([\w-]+)\s*\{[^{}]*line-through/g
  */
 function findStruck(texts: readonly { node: Text }[], text: string, html: string): (Element | null | undefined)[] {
   const places = [STRUCK, ...[...html.matchAll(STRUCK_CLASS)].map(([, name]) => `.${name}`)].join()
-  const struck = texts.map(({ node: { parentElement } }) =>
-    parentElement?.closest(places) ? parentElement.closest(`${ENDS_LINE}, td, th, body`) : null,
-  )
-  return text.includes('~~') || struck.every(Boolean) ? [] : struck
+  const marks = texts.map(({ node }) => node.parentElement?.closest(places))
+  const plain = text.replace(/\s/g, '')
+  const isWritten = (mark: Element) => plain.includes(`~~${mark.textContent.replace(/\s/g, '')}~~`)
+  if (marks.every(Boolean) || (plain.includes('~~') && marks.some((mark) => mark && isWritten(mark)))) return []
+  return marks.map((mark, at) => mark && texts[at]!.node.parentElement!.closest(`${ENDS_LINE}, td, th, body`))
 }
 
 /** Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. */
@@ -140,7 +141,7 @@ export function readPastedWords(clipboard: DataTransfer): string {
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
   const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepLooks(keepRows(text, html), html)
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepLooks(...keepRows(text, html))
 }
 
 /** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */

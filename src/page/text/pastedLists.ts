@@ -70,7 +70,7 @@ export function findListNumbers(text: string, html: string): Map<number, string>
   for (const item of items) item.prepend('\0')
   const parts = body.textContent.replace(/\s/g, '').split('\0')
   const places = [...text.matchAll(/\S/g)].map(({ index }) => index)
-  // Behind the last item, a table may have its merged cells in each row.
+  // Fields of a form further down tell what is written in them in the plain text alone.
   const last = parts.pop()!.slice(0, NEAR)
   if (
     !text
