@@ -60,18 +60,18 @@ function addPrice(cell: Element, [, before = '', currency = '', behind = '', who
   cell.setAttribute('sdnum', `${language};${language};${pattern};-${pattern}`)
 }
 
-const FIGURE = /^([-+(]*)([\d,]+)(\.\d+)?\s*(%?)\)?$/
+const FIGURE = /^([-+(]*)([\d,]+)(\.\d+)?(?:(e[-+]?\d+)|\s*(%?))\)?$/i
 /**
  * Of "8471.30" and "iOS | 17.0" both programs drop the last figure, and customs know no 8471.3; of "127,532.95" a narrow column of
  * Calc shows 127533.
  */
 function addFigure(cell: Element, words: string): void {
+  const [, sign = '', whole = '', part = '', power, percent = ''] = FIGURE.exec(words) ?? []
   // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
-  if (/e/i.test(words)) {
-    setValue(cell, '', words)
+  if (power) {
+    setValue(cell, sign, whole + part + power)
     return setFormat(cell, { calc: '0.00E+00' })
   }
-  const [, sign = '', whole = '', part = '', percent] = FIGURE.exec(words) ?? []
   const isPlain = !sign.includes('(') && !percent
   // A German Calc would take "12,345" for 12.345. "1.234" may be a German's 1234.
   cell.setAttribute('sdnum', /^-?[1-9]\d{0,2}\.\d{3}$/.test(words) ? '0' : '1033')
