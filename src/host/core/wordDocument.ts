@@ -19,6 +19,7 @@ import {
   ASIDE,
   escapeHtml,
   findElement,
+  FONT_SIGN,
   GONE,
   isElement,
   isOn,
@@ -31,6 +32,7 @@ import {
   readTexts,
   readTick,
   readWhole,
+  SIGN_FONT,
   STRUCK,
   UNDERLINED,
   writeXml,
@@ -120,10 +122,6 @@ function drawDots(run: XmlElement): void {
     properties!.children.unshift(...parseXml(`<w:rStyle w:val="${DOTTED}"/>`).children)
 }
 
-/** Letters of these fonts are other signs; figures are the same. */
-const SIGN_FONT = /^(?:symbol|webdings|wingdings)/i
-const FONT_SIGN = /^[!-~¡-ÿ\uf020-\uf0ff]$/
-/** Some programs write such a sign among the words, as "þ" or "q", and nobody knows it without its font. */
 function markSymbols(run: XmlElement): void {
   const font = findElement(run, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
   if (!SIGN_FONT.test(font)) return

@@ -71,3 +71,8 @@ const TICKS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
   'wingdings 2': { 0x4f: '✗', 0x50: '✓', 0x51: '☒', 0x52: '☑', 0x53: '☒', 0x54: '☒', 0xa3: '☐' },
 }
 export const readTick = (font: string, sign: number): string | undefined => TICKS[font.toLowerCase()]?.[sign]
+
+/** Letters of these fonts are other signs; figures are the same. */
+export const SIGN_FONT = /^(?:symbol|webdings|wingdings)/i
+/** Some programs write such a sign among the words, as "þ" or "q", and nobody knows it without its font. */
+export const FONT_SIGN = /[!-~¡-ÿ\uf020-\uf0ff]/
