@@ -1172,6 +1172,7 @@ describe('workbooks', () => {
     ['[$-804]aaaa;@', '星期日'],
     ['m/d aaa', '1/3 周日'],
     ['[$-411]aaaa', '日曜日'],
+    ['[$-411]ggge"年"m"月"d"日"(aaa)', '令和9年1月3日(日)'],
     ['h:mm AM/PM', '12:00 AM'],
   ])('tell the weekday that the format %s asks for', async (z, day) => {
     const sheet = { A1: { t: 'n', v: 46390, z }, '!ref': 'A1' }

@@ -45,8 +45,7 @@ const writeOutPattern = (pattern: string): string =>
 /** What is quoted or in brackets, and "AM/PM", is no weekday. */
 const WEEKDAY = /"[^"]*"|\\.|\[[^\]]*\]|A\/P|AM\/PM|a{3,4}/gi
 /** "aaaa" is 星期四 in a Chinese Excel, and the reader writes "aaaa". Behind whole weeks begins a Saturday. */
-function writeOutWeekday({ z, v }: CellObject): string {
-  const format = String(z)
+function writeOutWeekday(format: string, v: CellObject['v']): string {
   const day = v instanceof Date ? v.getUTCDay() : (Math.floor(Number(v)) + 6) % 7
   const isJapanese = format.includes('[$-411]')
   const name = (isJapanese ? '日月火水木金土' : '日一二三四五六').charAt(day)
@@ -106,12 +105,6 @@ function writeAs(cell: CellObject, pattern: string, format: typeof SSF.format): 
   }
 }
 
-function keepPattern(cell: CellObject, format: typeof SSF.format): void {
-  if (typeof cell.z !== 'string' || !(cell.t === 'n' || cell.t === 'd')) return
-  const pattern = writeOutPattern(writeOutWeekday(cell))
-  if (cell.t === 'n' || pattern !== cell.z) writeAs(cell, pattern, format)
-}
-
 /** In these languages a format can count the years of an era: "民國37年". The reader writes "民國1948年". */
 const ERA_CALENDARS: Record<string, string> = { 404: 'zh-TW-u-ca-roc', 411: 'ja-JP-u-ca-japanese' }
 /** Where none is named, the year of our own calendar stays: "37/10/1" would be taken for another one. */
@@ -127,16 +120,21 @@ function readEra(date: Date, language: string, era: 'short' | 'narrow') {
   return Object.fromEntries(calendar.formatToParts(date).map(({ type, value }) => [type, value.replace('元', '1')]))
 }
 
-function keepEra(cell: CellObject, format: typeof SSF.format): void {
-  const { v, z } = cell
-  const language = typeof z === 'string' && v instanceof Date && NAMED_ERA.exec(z)?.[1]
-  if (!language) return
-  const written = z.replace(ERA_SIGNS, (sign) => {
+function writeOutEra(format: string, v: CellObject['v']): string {
+  const language = v instanceof Date && NAMED_ERA.exec(format)?.[1]
+  if (!language) return format
+  return format.replace(ERA_SIGNS, (sign) => {
     if (!/^[ge]/i.test(sign)) return sign
     const { era = '', year = '' } = readEra(v, language, sign.length > 2 ? 'short' : 'narrow')
     return (/^g/i.test(sign) ? era : year.padStart(sign.length, '0')).replace(/./gu, '\\$&')
   })
-  writeAs(cell, writeOutPattern(written), format)
+}
+
+function keepPattern(cell: CellObject, format: typeof SSF.format): void {
+  const { t, v, z } = cell
+  if (typeof z !== 'string' || !(t === 'n' || t === 'd')) return
+  const pattern = writeOutPattern(writeOutEra(writeOutWeekday(z, v), v))
+  if (t === 'n' || pattern !== z) writeAs(cell, pattern, format)
 }
 
 /**
@@ -261,7 +259,6 @@ export function writeAsShown(cell: CellObject, formats: Formats): void {
   keepText(cell)
   writeOutNoDay(cell, formats)
   keepPattern(cell, format)
-  keepEra(cell, format)
   writeOutDay(cell, format)
   keepMinus(cell, format)
   keepChineseFigures(cell, format)
