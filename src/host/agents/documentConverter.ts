@@ -6,8 +6,11 @@ import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
-import { DEEPER, DOTTED, REMARKED, writeOutWord } from '../core/wordDocument.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
+import { DOTTED } from '../core/wordMarks.ts'
+import { REMARKED } from '../core/wordNotes.ts'
+import { DEEPER } from '../core/wordRewriter.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
 /** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */

@@ -8,7 +8,8 @@ import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/
 import { messageOf } from '../core/failures.ts'
 import { listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
-import { ASKS_FOR_LINES, writeOutWord } from '../core/wordDocument.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
+import { ASKS_FOR_LINES } from '../core/wordMarks.ts'
 import {
   describeExcelDocument,
   describePdfDocument,

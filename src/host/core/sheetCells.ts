@@ -6,7 +6,7 @@ import { writeAsShown } from './sheetFormats.ts'
 import { readCellLooks } from './sheetLooks.ts'
 import { prepareResults } from './sheetResults.ts'
 import { keepSigns, writeOutRuns } from './sheetRuns.ts'
-import type { WordUse } from './wordDocument.ts'
+import type { DocumentUse } from './wordDocument.ts'
 import { readPlain } from './wordXml.ts'
 
 /** What Excel writes for its older versions before what was said about a cell, in the language of whoever said it. */
@@ -54,7 +54,7 @@ function writeOutCell(cell: CellObject): void {
  * For the sheets of a workbook that was read with `SHEET_READING`: writes into their cells what people see there, and gives what
  * stands in boxes over them.
  */
-export function prepareSheets(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook, use: WordUse) {
+export function prepareSheets(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook, use: DocumentUse) {
   const { utils, SSF } = reader
   const writeResults = prepareResults(reader, file, workbook)
   return function writeOutSheet(name: string, position: number, sheet: WorkSheet): string[] {

@@ -2,7 +2,7 @@
 import type { CellObject } from '@e965/xlsx'
 import { codePoint } from 'dingbat-to-unicode'
 import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
-import type { WordUse } from './wordDocument.ts'
+import type { DocumentUse } from './wordDocument.ts'
 import { escapeHtml, FONT_SIGN, readPlain, readTick, STRUCK } from './wordXml.ts'
 
 const RUN = /<(?:\w+:)?r>/
@@ -74,7 +74,7 @@ const drawRun = ({ text, isStruck }: Run) => (isStruck ? `<s>${escapeHtml(text)}
  * A cell that is written in several ways, such as 10⁵, whose text would be 105, or that is crossed out. The reader's markup takes
  * "<LOD" in it for a tag.
  */
-export function writeOutRuns(cell: CellObject, use: WordUse, isStruck: boolean): void {
+export function writeOutRuns(cell: CellObject, use: DocumentUse, isStruck: boolean): void {
   const { t, v, w = String(v) } = cell
   const isMixed = t === 's' && hasRuns(cell)
   if (t === 'z' || !(isMixed || isStruck)) return
