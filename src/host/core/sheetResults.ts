@@ -1,7 +1,8 @@
 import type * as SheetReader from '@e965/xlsx'
 import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from '@e965/xlsx'
 import type { Formats } from './sheetFormats.ts'
-import { Fault, parseFormula, UNKNOWN, Unknown, type Area, type Reference, type Value } from './sheetFormulas.ts'
+import { parseFormula, type Reference } from './sheetFormulas.ts'
+import { Fault, UNKNOWN, Unknown, type Area, type Value } from './sheetValues.ts'
 
 /** Programs write formulas without what they come to: Excel reckons them when it opens the sheet. */
 
