@@ -18,6 +18,33 @@ function makeWorkbook(sheets: Record<string, Cells>, bookType: XLSX.BookType = '
   return XLSX.write(book, { type: 'buffer', bookType }) as Buffer
 }
 
+/** What the agent reads of a sheet that a program has written. */
+async function read(sheet: XLSX.WorkSheet, bookType: XLSX.BookType = 'xlsx'): Promise<string> {
+  const file = XLSX.write(XLSX.utils.book_new(sheet, '表'), { type: 'buffer', bookType }) as Buffer
+  return (await parse('表.xls', file)).data!.sections[0]!.text
+}
+/**
+ * The same of a sheet with a text that the library can't write. It gets one that is as long, and so is each style to what it takes
+ * the place of.
+ */
+async function readMarked(
+  makeSheet: (text: string) => XLSX.WorkSheet,
+  markup: string,
+  styles: Record<string, string> = {},
+): Promise<string> {
+  const place = 'A'.repeat(markup.length - '<t></t>'.length)
+  const book = XLSX.utils.book_new(makeSheet(place), '表')
+  const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
+  const changes = Object.entries({ [`<t>${place}</t>`]: markup, ...styles })
+  const written = changes.reduce((text, [from, to]) => text.replace(from, to.padEnd(from.length)), file)
+  return (await parse('表.xlsx', Buffer.from(written, 'latin1'))).data!.sections[0]!.text
+}
+/** Cells beside each other. */
+function makeRow(cells: readonly XLSX.CellObject[]): XLSX.WorkSheet {
+  const place = (c: number) => XLSX.utils.encode_cell({ r: 0, c })
+  return { ...Object.fromEntries(cells.map((cell, at) => [place(at), cell])), '!ref': `A1:${place(cells.length - 1)}` }
+}
+
 describe('workbooks', () => {
   it.each(['xlsx', 'biff8'] as const)(
     'of type %s give what their sheets show, from the first used row',
@@ -42,71 +69,62 @@ describe('workbooks', () => {
       expect(data!.unreadLength).toBeGreaterThan(0)
     },
   )
-  it.each(['xlsx', 'biff8'] as const)(
-    'of type %s name the currency of a price and the era of a year, and none where there is none',
-    async (bookType) => {
-      const formats = [
-        '[$€-407]#,##0.00',
-        '[$-804]#,##0.00',
-        '[$-10409]#,##0.00;(#,##0.00)',
-        '[DBNum2][$-804]G/通用格式"元整"',
-        '[$-409]d-mmm-yy',
-        '[$-404]ge"年"m"月"d"日"',
-        '[$-404]"民國"e"年"',
-        '[$-404]e/m/d',
-        '[$-411]ge.m.d',
-      ]
-      const sheet = Object.fromEntries(formats.map((z, at) => [`${'ABCDEFGHI'[at]}1`, { t: 'n', v: 46387, z }]))
-      const file = XLSX.write(XLSX.utils.book_new({ ...sheet, '!ref': 'A1:I1' }, '价'), {
-        type: 'buffer',
-        bookType,
-      }) as Buffer
-      expect((await parse('价.xls', file)).data!.text).toBe(
-        '# 工作表 价\n€46,387.00\t46,387.00\t46,387.00\t肆万陆仟叁佰捌拾柒元整\t31-Dec-26\t民國115年12月31日\t民國115年\t2026/12/31\tR8.12.31',
-      )
-    },
-  )
-  it.each(['xlsx', 'biff8'] as const)('of type %s tell which day a drug expires', async (bookType) => {
-    const formats = ['mmm-yy', 'm/d/yy h:mm', 'm/d/yy;@', 'd-mmm-yy', 'yyyy"年"m"月"']
-    const cells = formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46390.5, z }])
-    const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:E1' }
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '效期'), { type: 'buffer', bookType }) as Buffer
-    expect((await parse('效期.xls', file)).data!.sections[0]!.text).toBe(
-      '2027/1\t2027/1/3 12:00\t2027/1/3\t3-Jan-27\t2027年1月',
-    )
+  describe.each(['xlsx', 'biff8'] as const)('of type %s', (bookType) => {
+    it.each([
+      [
+        'the currency of a price and the era of a year, and none where there is none',
+        46387,
+        {
+          '[$€-407]#,##0.00': '€46,387.00',
+          '[$-804]#,##0.00': '46,387.00',
+          '[$-10409]#,##0.00;(#,##0.00)': '46,387.00',
+          '[DBNum2][$-804]G/通用格式"元整"': '肆万陆仟叁佰捌拾柒元整',
+          '[$-409]d-mmm-yy': '31-Dec-26',
+          '[$-404]ge"年"m"月"d"日"': '民國115年12月31日',
+          '[$-404]"民國"e"年"': '民國115年',
+          '[$-404]e/m/d': '2026/12/31',
+          '[$-411]ge.m.d': 'R8.12.31',
+        },
+      ],
+      [
+        'which day a drug expires',
+        46390.5,
+        {
+          'mmm-yy': '2027/1',
+          'm/d/yy h:mm': '2027/1/3 12:00',
+          'm/d/yy;@': '2027/1/3',
+          'd-mmm-yy': '3-Jan-27',
+          'yyyy"年"m"月"': '2027年1月',
+        },
+      ],
+      [
+        'the hour of an order, and the signs that programs write without quotation marks',
+        46390.5,
+        {
+          'yyyy年MM月dd日 HH:mm': '2027年01月03日 12:00',
+          'yyyy.mm.dd': '2027.01.03',
+          'yyyy-MM-dd HH:mm:ss.SSS': '2027/1/3 12:00',
+          '¥#,##0.00': '¥46,390.50',
+          '#,##0.0元;[Red]-#,##0.00元': '46,390.5元',
+        },
+      ],
+      [
+        'what is missing, also where a colour alone does',
+        -120,
+        {
+          '0;[Red]0': '-120',
+          '#,##0.0_ ;[Red]#,##0.0\\ ': '-120.0',
+          '0;[Red](0)': '(120)',
+          '盈0;亏0': '亏120',
+          '0': '-120',
+        },
+      ],
+      ['no minus where nothing is missing', 2, { '0;[Red]0': '2' }],
+    ])('tell %s', async (_what, v, texts) => {
+      const text = await read(makeRow(Object.keys(texts).map((z) => ({ t: 'n', v, z }))), bookType)
+      expect(text.split('\t')).toEqual(Object.values(texts))
+    })
   })
-  it.each(['xlsx', 'biff8'] as const)(
-    'of type %s keep the hour of an order, and the signs that programs write without quotation marks',
-    async (bookType) => {
-      const formats = [
-        'yyyy年MM月dd日 HH:mm',
-        'yyyy.mm.dd',
-        'yyyy-MM-dd HH:mm:ss.SSS',
-        '¥#,##0.00',
-        '#,##0.0元;[Red]-#,##0.00元',
-      ]
-      const cells = formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46390.5, z }])
-      const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:E1' }
-      const file = XLSX.write(XLSX.utils.book_new(sheet, '订单'), { type: 'buffer', bookType }) as Buffer
-      expect((await parse('订单.xls', file)).data!.sections[0]!.text.split('\t')).toEqual([
-        '2027年01月03日 12:00',
-        '2027.01.03',
-        '2027/1/3 12:00',
-        '¥46,390.50',
-        '46,390.5元',
-      ])
-    },
-  )
-  it.each(['xlsx', 'biff8'] as const)(
-    'of type %s tell what is missing, also where a colour alone does',
-    async (bookType) => {
-      const formats = ['0;[Red]0', '#,##0.0_ ;[Red]#,##0.0\\ ', '0;[Red](0)', '盈0;亏0', '0', '0;[Red]0']
-      const cells = formats.map((z, at) => [`${'ABCDEF'[at]}1`, { t: 'n', v: [-120, 2][Math.floor(at / 5)], z }])
-      const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:F1' }
-      const file = XLSX.write(XLSX.utils.book_new(sheet, '盘点'), { type: 'buffer', bookType }) as Buffer
-      expect((await parse('盘点.xls', file)).data!.sections[0]!.text).toBe('-120\t-120.0\t(120)\t亏120\t-120\t2')
-    },
-  )
   it.each([
     ['0\\.0,"万"', [133706, 3104, -133706], '13.4万\t0.3万\t-13.4万'],
     ['0!.0,"万";[Red]0!.0,"万"', [51728345, 0, -133706], '5172.8万\t0.0万\t-13.4万'],
@@ -135,10 +153,7 @@ describe('workbooks', () => {
     ['[DBNum1][$-804]yyyy"年"m"月"d"日"', [46402, 46326], '二〇二七年一月十五日\t二〇二六年十月三十一日'],
     ['[DBNum2][$-411]General', [351748], '351748'],
   ])('show figures as the format %s does', async (z, values, text) => {
-    const cells = values.map((v, at) => [`${'ABC'[at]}1`, { t: 'n', v, z }])
-    const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:C1' }
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '周报'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('周报.xlsx', file)).data!.sections[0]!.text).toBe(text)
+    expect(await read(makeRow(values.map((v) => ({ t: 'n', v, z }))))).toBe(text)
   })
   it.each(['xlsx', 'biff8'] as const)(
     'of type %s tell names, whatever language their format is in, and what was typed as a date but is none',
@@ -154,12 +169,7 @@ describe('workbooks', () => {
         { t: 'n', v: -0.5 / 24, z: '[h]:mm' },
         { t: 'n', v: 2958465.9999, z: 'yyyy/m/d h:mm' },
       ]
-      const sheet = Object.fromEntries(cells.map((cell, at) => [`${'ABCDEFGHI'[at]}1`, cell]))
-      const file = XLSX.write(XLSX.utils.book_new({ ...sheet, '!ref': 'A1:I1' }, '名单'), {
-        type: 'buffer',
-        bookType,
-      }) as Buffer
-      expect((await parse('名单.xls', file)).data!.sections[0]!.text).toBe(
+      expect(await read(makeRow(cells), bookType)).toBe(
         '王桂芳\t30元\t共10人：三班\t\tTRUE\t5\t20270103\t-0:30\t9999/12/31',
       )
     },
@@ -170,47 +180,38 @@ describe('workbooks', () => {
       [null, null, null, null, null, null, '马嘉玥'],
     ])
     sheet['!merges'] = [0, 1, 2, 3, 4, 5].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '名册'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('名册.xlsx', file)).data!.text).toMatch(/\n9\(4\)\t08:30\t\t\t\t\t马嘉玥$/)
+    expect(await read(sheet)).toMatch(/\n9\(4\)\t08:30\t\t\t\t\t马嘉玥$/)
   })
   it('keep the exponents and tolerances of cells that are written in several ways', async () => {
     const put = (text: string, place: string) => `<r><rPr><vertAlign val="${place}script"/></rPr><t>${text}</t></r>`
     const base = `<r><t>; 1011</t></r>${put('2', 'sub')}<r><t>, H</t></r>${put('2', 'sub')}<r><t>O</t></r>`
     const limit = `<r><t>&lt; 10</t></r>${put('5', 'super')}<r><t> CFU/g, 80</t></r>${put('+0.5', 'super')}${put('-0.2', 'sub')}${base}`
-    const place = 'A'.repeat(limit.length - '<t></t>'.length)
-    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([[place]]), '限量')
-    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
-    const written = Buffer.from(file.replace(`<t>${place}</t>`, limit), 'latin1')
-    expect((await parse('限量.xlsx', written)).data!.text).toBe('# 工作表 限量\n< 10⁵ CFU/g, 80(+0.5/-0.2); 1011₂, H2O')
+    const text = await readMarked((place) => XLSX.utils.aoa_to_sheet([[place]]), limit)
+    expect(text).toBe('< 10⁵ CFU/g, 80(+0.5/-0.2); 1011₂, H2O')
   })
   it('keep rare names and emoji that a program wrote as numbers', async () => {
-    const name = '&#183342;&#x1F3A4;&lt;&#29579;'
-    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['A'.repeat(name.length)]]), '岗位')
-    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
-    const written = Buffer.from(file.replace('A'.repeat(name.length), name), 'latin1')
-    expect((await parse('岗位.xlsx', written)).data!.text).toBe('# 工作表 岗位\n𬰮🎤<王')
+    const name = '<t>&#183342;&#x1F3A4;&lt;&#29579;</t>'
+    expect(await readMarked((place) => XLSX.utils.aoa_to_sheet([[place]]), name)).toBe('𬰮🎤<王')
   })
   it('tell figures and rows that were crossed out, and what people noted beside a cell', async () => {
     const weight = '<r><rPr><strike/></rPr><t>8,460</t></r><r><t>8,640</t></r>'
-    const place = 'A'.repeat(weight.length - '<t></t>'.length)
-    const sheet = XLSX.utils.aoa_to_sheet([
-      ['MSKU 162863-9', 8460, place],
-      [null, null, 'TCLU'],
-    ])
-    // Whatever has a format of its own is not crossed out.
-    for (const address of ['C1', 'C2']) sheet[address].z = '@'
-    sheet.B1.c = [{ a: '李伟', t: '李伟:\n改为 8517.62' }]
-    sheet.C2.c = [{ a: '李伟', t: '李伟:\n' }]
-    sheet['!merges'] = [XLSX.utils.decode_range('B1:B2')]
-    const book = XLSX.utils.book_new(sheet, '柜')
-    const file = (XLSX.write(book, { type: 'buffer', bookType: 'xlsx', bookSST: true }) as Buffer).toString('latin1')
-    const written = file
-      .replace(`<t>${place}</t>`, weight)
-      .replace('<scheme val="minor"/>', '<strike/>'.padEnd(21))
-      .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
-    expect((await parse('柜.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe(
-      '# 工作表 柜\n[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU',
-    )
+    const makeSheet = (place: string) => {
+      const sheet = XLSX.utils.aoa_to_sheet([
+        ['MSKU 162863-9', 8460, place],
+        [null, null, 'TCLU'],
+      ])
+      // Whatever has a format of its own is not crossed out.
+      for (const address of ['C1', 'C2']) sheet[address].z = '@'
+      sheet.B1.c = [{ a: '李伟', t: '李伟:\n改为 8517.62' }]
+      sheet.C2.c = [{ a: '李伟', t: '李伟:\n' }]
+      sheet['!merges'] = [XLSX.utils.decode_range('B1:B2')]
+      return sheet
+    }
+    const text = await readMarked(makeSheet, weight, {
+      '<scheme val="minor"/>': '<strike/>',
+      '<xf numFmtId="49" fontId="0"': '<xf numFmtId="49" fontId="1"',
+    })
+    expect(text).toBe('[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU')
   })
   it('tell rows that were crossed out in an older kind of workbook', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
@@ -232,20 +233,17 @@ describe('workbooks', () => {
   it('tell what is ticked with letters of a font that draws pictures', async () => {
     const run = (text: string, font: string) => `<r><rPr><rFont val="${font}"/></rPr><t>${text}</t></r>`
     const choice = `<r><t>R</t></r>${run('&#26377;R ', 'SimSun')}${run('&#163;', 'Wingdings 2')}${run('&lt;5', 'SimSun')}`
-    const place = 'A'.repeat(choice.length - '<t></t>'.length)
-    const sheet = XLSX.utils.aoa_to_sheet([['R', place, 'R']])
-    sheet.C1.z = '@'
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '过敏'), {
-      type: 'buffer',
-      bookType: 'xlsx',
-      bookSST: true,
-    }) as Buffer
-    const written = file
-      .toString('latin1')
-      .replace(`<t>${place}</t>`, choice)
-      .replace('<name val="Calibri"/><family val="2"/>', '<name val="Wingdings 2"/>'.padEnd(38))
-      .replace('<xf numFmtId="49" fontId="0"', '<xf numFmtId="49" fontId="1"')
-    expect((await parse('过敏.xlsx', Buffer.from(written, 'latin1'))).data!.text).toBe('# 工作表 过敏\n☑\t☑有R ☐<5\tR')
+    const makeSheet = (place: string) =>
+      makeRow([
+        { t: 's', v: 'R' },
+        { t: 's', v: place },
+        { t: 's', v: 'R', z: '@' },
+      ])
+    const text = await readMarked(makeSheet, choice, {
+      '<name val="Calibri"/><family val="2"/>': '<name val="Wingdings 2"/>',
+      '<xf numFmtId="49" fontId="0"': '<xf numFmtId="49" fontId="1"',
+    })
+    expect(text).toBe('☑\t☑有R ☐<5\tR')
   })
   it.each([
     ['[$-804]aaaa;@', '星期日'],
@@ -254,18 +252,11 @@ describe('workbooks', () => {
     ['[$-411]ggge"年"m"月"d"日"(aaa)', '令和9年1月3日(日)'],
     ['h:mm AM/PM', '12:00 AM'],
   ])('tell the weekday that the format %s asks for', async (z, day) => {
-    const sheet = { A1: { t: 'n', v: 46390, z }, '!ref': 'A1' }
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '预约'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('预约.xlsx', file)).data!.text).toBe(`# 工作表 预约\n${day}`)
+    expect(await read(makeRow([{ t: 'n', v: 46390, z }]))).toBe(day)
   })
   it('tell the days before 1900 that other programs write', async () => {
-    const sheet = {
-      A1: { t: 'n', v: -17063, z: 'yyyy-mm-dd' },
-      B1: { t: 'n', v: 46390, z: 'yyyy-mm-dd' },
-      '!ref': 'A1:B1',
-    }
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '墓'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('墓.xlsx', file)).data!.text).toBe('# 工作表 墓\n1853/4/12\t2027-01-03')
+    const row = makeRow([-17063, 46390].map((v) => ({ t: 'n', v, z: 'yyyy-mm-dd' })))
+    expect(await read(row)).toBe('1853/4/12\t2027-01-03')
   })
   it('tell the days and hours that only a Chinese Excel has a format for, also from an old Mac', async () => {
     for (const [date1904, v, text] of [
@@ -297,9 +288,8 @@ describe('workbooks', () => {
         sheet.C2 = { t: 'n', v: '', f: 'SUM(A1:B1)' }
         sheet.B3 = { t: 'n', v: '', f: 'XIRR(A1:B1)' }
       }
-      const file = XLSX.write(XLSX.utils.book_new(sheet, '账'), { type: 'buffer', bookType }) as Buffer
-      expect((await parse('账.xls', file)).data!.text).toBe(
-        `# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t144155365899.12\n#N/A\t=XIRR(A1:B1)' : '\n#N/A'}`,
+      expect(await read(sheet, bookType)).toBe(
+        `144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t144155365899.12\n#N/A\t=XIRR(A1:B1)' : '\n#N/A'}`,
       )
     },
   )
@@ -336,10 +326,7 @@ describe('workbooks', () => {
       { a: '王强', t: '对吗？', T: true },
       { a: '李娜', t: '对 & 已核实', T: true },
     ]
-    const file = XLSX.write(XLSX.utils.book_new(sheet, '预算'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
-    expect((await parse('预算.xlsx', file)).data!.sections[0]!.text).toBe(
-      '差旅（批注：注释: 含机票）\t1200（批注：王强：对吗？；李娜：对 & 已核实）',
-    )
+    expect(await read(sheet)).toBe('差旅（批注：注释: 含机票）\t1200（批注：王强：对吗？；李娜：对 & 已核实）')
   })
   it('tell where pictures stand in cells, and what stands or is ticked in boxes over them', async () => {
     const relations = (...parts: [string, string, string][]) =>
@@ -410,9 +397,7 @@ describe('workbooks', () => {
   })
   it('are read in the older kind, too, when they are as long as real ones', async () => {
     const guests = Array.from({ length: 120 }, (_, at) => [301 + at, `客人${at}`])
-    const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(guests), '到店')
-    const file = XLSX.write(book, { type: 'buffer', bookType: 'biff8' }) as Buffer
-    expect((await parse('到店.xls', file)).data!.text).toMatch(/\n420\t客人119$/)
+    expect(await read(XLSX.utils.aoa_to_sheet(guests), 'biff8')).toMatch(/\n420\t客人119$/)
   })
   it('are read when they are as old as the code that they are written in', async () => {
     const file = makeWorkbook({ AAAA: { A1: 'BBBB', B1: '0571' } }, 'biff5')
