@@ -36,8 +36,8 @@ const listPlaces = (nodes: readonly XmlNode[]): XmlElement[] =>
   })
 
 /**
- * The document holds only their places and the rules for counting them. Answers the numbers by their references. A sign that somebody chose stands in the note itself, and where each page begins,
- * only Word knows: such notes have none.
+ * The numbers by their references: a document holds only the rules for counting. A sign that somebody chose stands in the note
+ * itself, and where each page begins, only Word knows: such notes have none.
  */
 function numberNotes(tree: XmlTree, settings: XmlElement | undefined): Map<XmlElement, string> {
   const numbers = new Map<XmlElement, string>()
