@@ -4,7 +4,7 @@ import type { ParsedDocument } from '#bridge/chat.ts'
 import { parseDocumentAttachmentPayload } from '#host/chat/documents.ts'
 import { runInThread } from '#host/core/threads.ts'
 import { buildInjectedDocumentMessage } from '#shared/chat/envelopes/document.ts'
-import { buildDocumentChunks } from '#shared/chat/passageChoice.ts'
+import { buildDocumentChunks } from '#shared/chat/passages.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { median } from './support/client.ts'
 

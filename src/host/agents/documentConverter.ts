@@ -4,10 +4,13 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
-import { prepareResults } from '../core/sheetResults.ts'
-import { DEEPER, DOTTED, REMARKED, writeOutWord } from '../core/wordDocument.ts'
+import { listNotes, prepareSheets } from '../core/sheetCells.ts'
+import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
+import { DOTTED } from '../core/wordMarks.ts'
+import { REMARKED } from '../core/wordNotes.ts'
+import { DEEPER } from '../core/wordRewriter.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
 /** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
@@ -151,23 +154,17 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   const { data, ...kind } = describeWorkbook(file)
   const workbook = XLSX.read(data, {
     ...kind,
-    cellDates: true,
-    dateNF: 'yyyy/m/d',
-    sheetStubs: true,
-    cellStyles: true,
-    bookFiles: true,
+    ...SHEET_READING,
     // One more tells that there are more.
     sheetRows: MOST_ROWS + 1,
     sheets: shown,
   })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
-  const writeResults = prepareResults(XLSX, file, workbook)
+  const writeOutSheet = prepareSheets(XLSX, file, workbook, 'preview')
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
-    const boxes = sheet ? readBoxes(workbook, index, sheet, XLSX.utils) : []
-    if (sheet) writeResults(name, sheet)
-    if (sheet) writeOutCells(sheet, XLSX.SSF, 'preview', readCellLooks(workbook, index, XLSX.utils))
+    const boxes = sheet ? writeOutSheet(name, index, sheet) : []
     const note = sheet ? cutFurtherRows(sheet) : ''
     const table = sheet?.['!ref']
       ? clean(

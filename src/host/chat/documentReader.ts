@@ -6,9 +6,10 @@ import type { ParsedDocument } from '#bridge/chat.ts'
 import { belongsToEachRow, listFurtherColumns } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { listNotes, loadSheetReader, readBoxes, readCellLooks, writeOutCells } from '../core/sheetCells.ts'
-import { prepareResults } from '../core/sheetResults.ts'
-import { ASKS_FOR_LINES, writeOutWord } from '../core/wordDocument.ts'
+import { listNotes, prepareSheets } from '../core/sheetCells.ts'
+import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
+import { ASKS_FOR_LINES } from '../core/wordMarks.ts'
 import {
   describeExcelDocument,
   describePdfDocument,
@@ -78,17 +79,11 @@ function markHiddenColumns(rows: string[][], sheet: WorkSheet, start: Range['s']
 
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await loadSheetReader(bytes)
-  // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
     XLSX.read(data, {
       ...kind,
-      cellDates: true,
-      dateNF: 'yyyy/m/d',
-      sheetStubs: true,
-      // Only with these, it is told which rows are hidden.
-      cellStyles: true,
-      bookFiles: true,
+      ...SHEET_READING,
       sheetRows,
       ...(sheets && { sheets }),
     })
@@ -107,7 +102,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // One row more tells that there are more: not every program writes down how many.
   if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
-  const writeResults = prepareResults(XLSX, bytes, workbook)
+  const writeOutSheet = prepareSheets(XLSX, bytes, workbook, 'text')
   function readSheet(key: string, position: number): Worksheet {
     // "库存" and "库存 " are two sheets.
     const written = key === key.trim() ? key : `“${key}”`
@@ -116,11 +111,9 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
-    const boxes = sheet ? readBoxes(workbook, position, sheet, XLSX.utils) : []
+    const boxes = sheet ? writeOutSheet(key, position, sheet) : []
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [], boxes }
-    writeResults(key, sheet)
-    writeOutCells(sheet, XLSX.SSF, 'text', readCellLooks(workbook, position, XLSX.utils))
     const {
       s: { r, c },
       e,

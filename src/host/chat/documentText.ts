@@ -1,7 +1,7 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
 import { BELOW, CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
-import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
+import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/namedPlaces.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'

@@ -1,7 +1,8 @@
 import type * as SheetReader from '@e965/xlsx'
 import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from '@e965/xlsx'
-import type { Formats } from './sheetCells.ts'
-import { Fault, parseFormula, UNKNOWN, Unknown, type Area, type Reference, type Value } from './sheetFormulas.ts'
+import type { Formats } from './sheetFormats.ts'
+import { parseFormula, type Reference } from './sheetFormulas.ts'
+import { Fault, UNKNOWN, Unknown, type Area, type Value } from './sheetValues.ts'
 
 /** Programs write formulas without what they come to: Excel reckons them when it opens the sheet. */
 
@@ -129,7 +130,7 @@ function showResult(cell: CellObject, result: number | string | boolean, { utils
 
 /**
  * Gives formulas without a result the one that Excel would show. Those that nobody can tell here become empty cells with a formula.
- * The sheets are read with `sheetStubs` and `cellNF`.
+ * The sheets are read with `SHEET_READING`.
  */
 export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
   let reckon: ReturnType<typeof createReckoner> | undefined

@@ -1,14 +1,11 @@
 /** Readers pass over empty paragraphs, and over the side that the words of a paragraph keep to. A preview shows both. */
 import type { SettingReader } from './wordStyles.ts'
-import { isElement, listElements, listNearest, parseXml, readTexts, type XmlElement, type XmlTree } from './wordXml.ts'
+import { isEmptyRun, listElements, listNearest, parseXml, type XmlElement, type XmlTree } from './wordXml.ts'
 
 /** Names the place before the words of a paragraph, as a bookmark does. No bookmark of a document has a colon. */
 export const SIDE = 'side:'
 /** The end is the left side of Arabic words. */
 const SIDES: Partial<Record<string, string>> = { center: 'center', right: 'end', end: 'end' }
-
-const isEmptyRun = (run: XmlElement) =>
-  run.children.every((node) => isElement(node) && (node.name === 'w:rPr' || (node.name === 'w:t' && !readTexts(node))))
 
 export function writeLines(parent: XmlTree | XmlElement, read: SettingReader): void {
   const elements = listElements(parent)

@@ -1,15 +1,25 @@
-/** The numbers of footnotes and endnotes. A document holds only their places and the rules for counting them. */
+/** Footnotes, endnotes and comments, which a document has in parts of their own. */
+import { listTexts } from './wordMarks.ts'
 import { writeNumber } from './wordNumbers.ts'
+import { writeCell } from './wordTables.ts'
 import {
   ASIDE,
   findElement,
   isElement,
+  listElements,
+  makeRun,
+  parseXml,
+  readPlain,
   readSetting,
   readWhole,
+  readWritten,
   type XmlElement,
   type XmlNode,
   type XmlTree,
 } from './wordXml.ts'
+
+/** The style of the places that comments belong to in a preview. */
+export const REMARKED = 'Remarked'
 
 const KINDS = [
   { kind: 'footnote', usual: 'decimal' },
@@ -26,10 +36,10 @@ const listPlaces = (nodes: readonly XmlNode[]): XmlElement[] =>
   })
 
 /**
- * Answers the numbers by their references. A sign that somebody chose stands in the note itself, and where each page begins,
- * only Word knows: such notes have none.
+ * The numbers by their references: a document holds only the rules for counting. A sign that somebody chose stands in the note
+ * itself, and where each page begins, only Word knows: such notes have none.
  */
-export function numberNotes(tree: XmlTree, settings: XmlElement | undefined): Map<XmlElement, string> {
+function numberNotes(tree: XmlTree, settings: XmlElement | undefined): Map<XmlElement, string> {
   const numbers = new Map<XmlElement, string>()
   const places = listPlaces(tree.children)
   for (const { kind, usual } of KINDS) {
@@ -54,4 +64,51 @@ export function numberNotes(tree: XmlTree, settings: XmlElement | undefined): Ma
     }
   }
   return numbers
+}
+
+export function createNotes(isText: boolean, settings: XmlElement | undefined) {
+  const notes = new Map<string, { author: string; words: XmlNode[] }>()
+  let numbers: ReadonlyMap<XmlElement, string> = new Map()
+  const comments: string[] = []
+
+  /**
+   * "注37：", "尾注i：", "王 批注2：": whoever asks about one names its number. Those who read a draft for somebody else write
+   * questions beside the text, and sign them.
+   */
+  function writeLabel(reference: XmlElement, author: string): string {
+    if (reference.name === 'w:commentReference') return `${author} 批注${comments.length + 1}：`.trimStart()
+    return `${reference.name === 'w:endnoteReference' ? '尾注' : '注'}${numbers.get(reference) ?? ''}：`
+  }
+
+  return {
+    comments,
+    /** Before the text that they belong to. */
+    keep(tree: XmlTree): void {
+      for (const note of listElements(tree).flatMap((root) => listElements(root))) {
+        const { 'w:id': id, 'w:author': author = '' } = note.attribs
+        const words = writeCell(note)
+        // Word parts a note from its own number.
+        const [first] = listTexts(words)
+        if (first) first.node.data = first.node.data.trimStart()
+        notes.set(`${note.name} ${id}`, { author, words })
+      }
+    },
+    number(tree: XmlTree): void {
+      numbers = numberNotes(tree, settings)
+    },
+    /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
+    write(reference: XmlElement): XmlNode[] {
+      const { name, attribs } = reference
+      const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
+      const note = notes.get(key)
+      notes.delete(key)
+      if (!note) return []
+      const words = [...makeRun(writeLabel(reference, note.author)), ...note.words]
+      if (name === 'w:commentReference') comments.push(readPlain(readWritten(words)))
+      if (isText) return [...makeRun('（'), ...words, ...makeRun('）')]
+      // A preview lists them below its text.
+      const mark = `<w:r><w:rPr><w:rStyle w:val="${REMARKED}"/></w:rPr><w:t>[批注${comments.length}]</w:t></w:r>`
+      return parseXml(mark).children
+    },
+  }
 }

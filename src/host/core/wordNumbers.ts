@@ -3,6 +3,7 @@ import { writeChineseNumber } from '#shared/chineseNumbers.ts'
 import { writeLetter, writeRoman } from '#shared/listNumbers.ts'
 import {
   findElement,
+  isElement,
   isOn,
   listElements,
   readPlain,
@@ -118,7 +119,7 @@ export const writeNumber = (value: number, format: string): string =>
 const readOwnFormat = (element: XmlElement) =>
   findElement(element, 'mc:AlternateContent', 'mc:Choice', 'w:numFmt')?.attribs['w:format']
 
-export function readPoint(level: XmlElement): string {
+function readPoint(level: XmlElement): string {
   const text = readPlain(readSetting(level, 'w:lvlText') ?? '')
   const font = findElement(level, 'w:rPr', 'w:rFonts')?.attribs['w:ascii'] ?? ''
   // What goes on below a point has one that nobody sees.
@@ -249,5 +250,17 @@ export function createWordNumbers(
     const above = Array.from({ length: place }, (_, at) => levelAt(at))
     const needsIndent = above.some((other) => other?.format === 'bullet' || looksLike(level, other))
     return { text: text + level.gap, level: place, needsIndent }
+  }
+}
+
+/** What is text by now must not be counted once more. */
+export function dropNumbers(numbering: XmlElement): void {
+  for (const element of listElements(numbering, 'w:abstractNum')) {
+    element.children = element.children.filter(
+      (node) =>
+        !isElement(node) ||
+        node.name !== 'w:lvl' ||
+        (readSetting(node, 'w:numFmt') === 'bullet' && readPoint(node) === POINT),
+    )
   }
 }

@@ -1,22 +1,12 @@
 /** Some programs write "10³" with a small 3 that is moved up by some points, or leave both to a style. Here it is said in the way that readers know. */
 import type { SettingReader } from './wordStyles.ts'
-import {
-  findElement,
-  listElements,
-  listNearest,
-  parseXml,
-  readTexts,
-  type XmlElement,
-  type XmlTree,
-} from './wordXml.ts'
+import { findElement, hasWords, listNearest, parseXml, type XmlElement, type XmlTree } from './wordXml.ts'
 
 /** In half points. */
 const USUAL_SIZE = 20
 const MOST_SIZE = 0.85
 /** What was made of a PDF has its words a little higher or lower everywhere. */
 const LEAST_RAISE = 1 / 6
-
-const hasWords = (run: XmlElement) => listElements(run, 'w:t').some((text) => readTexts(text).trim())
 
 /** Only beside larger words that stand on the line: signatures and labels are moved, too. */
 export function writePlaces(parent: XmlTree | XmlElement, read: SettingReader): void {

@@ -95,3 +95,11 @@ export function writeColours(paragraph: XmlElement): ColouredText | undefined {
   if (!worded.some(({ change }) => change)) return undefined
   return { text: writePieces(pieces), isWhole: worded.every(({ change }) => change) }
 }
+
+/** Where there is more of it, colours are how a document looks. */
+const MOST_COLOURED = 3000
+/** All of it, once there are words among others: whoever asks what is red means the red paragraphs, too. */
+export function listColoured(found: readonly ColouredText[]): string[] {
+  const texts = found.map(({ text }) => text)
+  return found.every(({ isWhole }) => isWhole) || texts.join('').length > MOST_COLOURED ? [] : texts
+}

@@ -65,9 +65,35 @@ export const readWhole = (value: string | undefined): number | undefined =>
 export const readTexts = (element: XmlElement): string =>
   element.children.map((node) => ('data' in node ? node.data : '')).join('')
 
+/** The words of all runs. */
+export const readWritten = (nodes: readonly XmlNode[]): string =>
+  nodes
+    .map((node) => (isElement(node) ? (node.name === 'w:t' ? readTexts(node) : readWritten(node.children)) : ''))
+    .join('')
+
+export const hasWords = (run: XmlElement): boolean => listElements(run, 'w:t').some((text) => readTexts(text).trim())
+export const isEmptyRun = (run: XmlElement): boolean =>
+  run.children.every((node) => isElement(node) && (node.name === 'w:rPr' || (node.name === 'w:t' && !readTexts(node))))
+
+/** `text` comes from the document itself, with its entities. */
+export const makeText = (text: string): XmlElement[] =>
+  parseXml(`<w:t xml:space="preserve">${text}</w:t>`).children as XmlElement[]
+export const makeRun = (text: string): XmlElement[] =>
+  text ? (parseXml(`<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).children as XmlElement[]) : []
+export function makeParagraph(children: XmlNode[]): XmlElement {
+  const [paragraph] = parseXml('<w:p/>').children as [XmlElement]
+  paragraph.children = children
+  return paragraph
+}
+
 /** What contracts are ticked with. Readers write some of them in signs that few fonts have, and "□否" would look as chosen as "☑是". */
 const TICKS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
   wingdings: { 0x6f: '☐', 0x71: '☐', 0x72: '☐', 0xa8: '☐', 0xfb: '✗', 0xfc: '✓', 0xfd: '☒', 0xfe: '☑' },
   'wingdings 2': { 0x4f: '✗', 0x50: '✓', 0x51: '☒', 0x52: '☑', 0x53: '☒', 0x54: '☒', 0xa3: '☐' },
 }
 export const readTick = (font: string, sign: number): string | undefined => TICKS[font.toLowerCase()]?.[sign]
+
+/** Letters of these fonts are other signs; figures are the same. */
+export const SIGN_FONT = /^(?:symbol|webdings|wingdings)/i
+/** Some programs write such a sign among the words, as "þ" or "q", and nobody knows it without its font. */
+export const FONT_SIGN = /[!-~¡-ÿ\uf020-\uf0ff]/

@@ -1,135 +1,17 @@
 /** Which passages of a document the agent gets for a question. */
-import { readChineseNumber } from '../chineseNumbers.ts'
 import { cutText as takeStart } from '../values.ts'
-import { dropParts, findParts, writeAlike } from './partNumbers.ts'
-import {
-  BELOW,
-  cutPassages,
-  findHead,
-  isGroupRow,
-  listGroups,
-  MOST_PASSAGE_LENGTH,
-  tidyRows,
-  type Passage,
-} from './passages.ts'
+import { findNamedPlaces } from './namedPlaces.ts'
+import { findParts, writeAlike } from './partNumbers.ts'
+import { BELOW, findHead, isGroupRow, listGroups, MOST_PASSAGE_LENGTH } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
-import { normalizeDocumentText } from './text.ts'
+import { extractSearchTerms, isClause, readWords, scoreTerms, sum, weighLength } from './searchTerms.ts'
 
-const WINDOW_LENGTH = 1200
-const WINDOW_STEP = 1020
-/** Whoever asks politely names the person at the end: the pieces of a long question come to dozens. */
-const MAX_SEARCH_TERMS = 100
-/** Longer runs of Chinese characters count by their pieces as well. */
-const SPLIT_RUN = 3
 /** A passage is cut rather than left out when this much room is left. */
 const LEAST_PASSAGE = 200
 /** From here on, in passages, it is worth knowing which words are common. */
 const LONG_DOCUMENT = 20
-/** A clause by its number says more than all other words of a question. */
-const CLAUSE_WEIGHT = 200
-/** It is the clause itself, and no mention of it. */
-const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and the sheet, row, day, book, revisions or red words that somebody asks for. */
-const CHANGE_WEIGHT = 5000
-export const REVISIONS_LABEL = '修订'
-export const COLOURS_LABEL = '标红和高亮'
-const ASKS_FOR: ReadonlyMap<string, RegExp> = new Map([
-  [REVISIONS_LABEL, /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/],
-  [COLOURS_LABEL, /[标涂画][成了]?[红黄]|[红黄](?:色|字|的)|高亮/],
-])
-
-/** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
-export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
-  const toChunk = (passage: Passage, position: number): DocumentChunk => ({
-    id: `document-chunk-${position}`,
-    ...passage,
-  })
-
-  const chunks = sections
-    .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
-      const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
-      return text.length > MOST_PASSAGE_LENGTH
-        ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`)
-        : [{ label: name, text, ...(head && { head }) }]
-    })
-    .map(toChunk)
-    .filter((chunk) => chunk.text)
-  if (chunks.length > 0) return chunks
-
-  const text = normalizeDocumentText(fallbackText)
-  for (let start = 0; start < text.length; start += WINDOW_STEP) {
-    const window = text.slice(start, start + WINDOW_LENGTH).trim()
-    if (!window) break
-    chunks.push(toChunk({ label: `片段 ${chunks.length + 1}`, text: window }, chunks.length))
-  }
-  return chunks
-}
-
-/** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
-const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n]{1,2}(?=\p{Script=Han})/gu
-
-/** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
-const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
-
-/** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
-const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
-const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
-
-/** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
-  if (foreign) return `第${Number(foreign)}条`
-  if (!number) return whole!
-  const digits = number.normalize('NFKC')
-  return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
-}
-
-/** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
-export function extractSearchTerms(query: string): string[] {
-  const clauses = new Set([...dropParts(query).matchAll(CLAUSE)].map(writeClause))
-  const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
-  const terms = new Set<string>()
-  // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".
-  for (const [run] of `${words}\t${readWords(words)}`.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
-    terms.add(run)
-    const characters = /^\w/.test(run) ? [] : [...run]
-    if (characters.length < SPLIT_RUN) continue
-    for (const [at, character] of characters.slice(1).entries()) terms.add(characters[at]! + character)
-  }
-  return [...clauses, ...[...terms].sort((a, b) => b.length - a.length)].slice(0, MAX_SEARCH_TERMS)
-}
-
-function countTerm(text: string, term: string): number {
-  let count = 0
-  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) count += 1
-  return count
-}
-
-function scoreClause(text: string, clause: string): number {
-  // "3. Fees" may be the third clause, or the third point of another one.
-  const number = /^第(\d+)条$/.exec(clause)?.[1]
-  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
-  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
-  for (const found of text.matchAll(CLAUSE)) {
-    if (writeClause(found) !== clause) continue
-    const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
-    score += isOwn ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
-  }
-  return score
-}
-
-const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
-
-const weighLength = (term: string) => Math.min(Math.max(term.length, 2), 12)
-
-/** What each term adds to the score of a passage. */
-function scoreTerms(text: string, terms: readonly string[]): number[] {
-  const passage = readWords(text)
-  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * weighLength(term)))
-}
-const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
-
-export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
+/** After the clause itself comes what the question names by its place or number, and of two versions what one of them has alone. */
+const NAMED_WEIGHT = 5000
 
 const ROW_WEIGHT = 5
 
@@ -155,46 +37,57 @@ function createFinder(term: string): (text: string) => boolean {
 const DOCUMENT_ITSELF =
   /[这该此本][个份张些]?(?:文件|文档|表格?|资料|附件|合同|清单|名单)|\bth(?:is|e) (?:document|file|list|table|sheet)\b/gi
 
-interface ScoredRow {
+interface Row {
   text: string
   /** The brand or family that it stands under. */
   above: readonly string[]
+}
+interface ScoredRow extends Row {
   score: number
 }
 const findBest = (rows: readonly ScoredRow[]) => Math.max(...rows.map(({ score }) => score))
 
-/**
- * How much of the question each row or paragraph holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both, and few
- * in one row. Rows that begin empty go on with the one before.
- */
-function scoreRows(chunks: readonly DocumentChunk[], terms: readonly string[], query: string): ScoredRow[][] {
-  const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
-  const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
+/** The rows and paragraphs of each passage. Rows that begin empty go on with the one before. */
+function listRows(chunks: readonly DocumentChunk[]): Row[][] {
   // The names of columns come with every passage.
   const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
-  let count = 0
-  const found = chunks.map(({ head = '', text }) => {
-    const lines = `${head}\n${text}`.split('\n')
+  return chunks.map(({ head = '', text }) => {
+    const above = head.split('\n')
+    const lines = [...above, ...text.split('\n')]
     const groups = text.includes('\t') ? listGroups(lines, 1) : []
-    const rows: { text: string; above: readonly string[] }[] = []
+    const rows: Row[] = []
     for (const [at, line] of lines.entries()) {
-      if (heads.has(line) || at < head.split('\n').length) continue
+      if (heads.has(line) || at < above.length) continue
       if (line.startsWith('\t') && rows.length > 0) rows.at(-1)!.text += `\n${line}`
       else rows.push({ text: line, above: groups[at] ?? [] })
     }
-    const passage = readWords(`${head}\n${text}`)
-    const known = finders.filter(({ isIn }) => isIn(passage))
-    count += rows.length
-    return rows.map((row) => {
-      const words = readWords([...row.above, row.text].join('\n'))
+    return rows
+  })
+}
+const readRow = ({ text, above }: Row) => [...above, text].join('\n')
+
+/**
+ * How much of the question each row or paragraph holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both, and few
+ * in one row.
+ */
+function scoreRows(rows: readonly Row[][], terms: readonly string[], query: string): ScoredRow[][] {
+  const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
+  const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
+  const found = rows.map((passage) => {
+    // Most passages have few of the words, and need not be asked for the others row by row.
+    const all = readWords(passage.map(readRow).join('\n'))
+    const known = finders.filter(({ isIn }) => isIn(all))
+    return passage.map((row) => {
+      const words = readWords(readRow(row))
       const held = known.filter(({ isIn }) => isIn(words))
       for (const finder of held) finder.rows += 1
-      return { ...row, held }
+      return { row, held }
     })
   })
+  const count = sum(rows.map(({ length }) => length))
   const weigh = (finder: (typeof finders)[number]) =>
     weighLength(finder.term) * Math.log((count + 1) / (finder.rows + 0.5))
-  return found.map((rows) => rows.map(({ held, ...row }) => ({ ...row, score: sum(held.map(weigh)) })))
+  return found.map((passage) => passage.map(({ row, held }) => ({ ...row, score: sum(held.map(weigh)) })))
 }
 
 /** Other words of the question may stand in some of them by chance. */
@@ -259,75 +152,6 @@ function scorePassages(
   )
 }
 
-/** "第2003行不对": the passages of a sheet tell their rows. */
-const ROW = /第?\s?(\d{1,7})\s?行/g
-function holdsRow(label: string, rows: readonly number[]): boolean {
-  const [, first, last] = /第 (\d+)–(\d+) 行$/.exec(label) ?? []
-  return rows.some((row) => row >= Number(first) && row <= Number(last))
-}
-
-/** "脚注37引的是谁的书", "第37条注释": the note itself begins with "注37：", or with "注①：". */
-const ASKED_NOTE = /注释?\s?(?:第|\[)?\s?(\d{1,4})|(?<!\d)(\d{1,4})\s?[条个号]?(?:[脚尾]注|注释)/g
-const NOTE = /注(\d{1,4}):/g
-const readNotes = (text: string, pattern: RegExp) =>
-  [...text.normalize('NFKC').matchAll(pattern)].map(([, number, other]) => Number(number ?? other))
-
-/** House, stairs and flat: "3-2-802" is no second of March, and "12-25-2026" no flat. */
-const FLAT = /(?<![\d-])\d{1,3}-\d{1,2}-(?!(?:19[5-9]|20[2-9])\d(?!\d))\d{3,4}(?![\d-])/g
-/** People ask for 12月25日 where a sheet has 2026-12-25 or 12/25/26. */
-const DAY = /(?<!\d)(\d{1,2}) ?[月/-] ?(\d{1,2})(?!\d)/g
-const readDays = (text: string) =>
-  [...text.replace(FLAT, ' ').matchAll(DAY)].map(([, month, day]) => `${Number(month)}-${Number(day)}`)
-
-/** "I247.5/123" is one book of a catalogue, while its "247.5" looks like a clause and its "5/12" like a day of many. */
-const SHELF_MARK = /(?<![a-z\d])[a-z]{1,2}\d[\w.+#:=()*-]{0,30}\/[\w.:=*-]{0,30}\w/g
-function readPlaces(text: string): readonly string[] {
-  const words = text.normalize('NFKC').toLowerCase()
-  return [SHELF_MARK, FLAT].flatMap((place) => words.match(place) ?? [])
-}
-
-/** Sums are none: "1,200,000", "1200000元". */
-const makeCodePattern = (gap: string) =>
-  new RegExp(String.raw`(?<!\d[,.]?)\d(?:[${gap}]?\d){5,30}(?![${gap}]?\d|,\d|\s?[万亿元])`, 'g')
-/** In "8517622990 1200" a blank ends the code, in "0076 5432 1000" it doesn't. */
-const CODES = ['-./', '-./ '].map(makeCodePattern)
-/** "12/5/2027" has the figures of "1/25/2027", and "2026.12" those that "2026/1/2" has. */
-const DATE =
-  /^(?:(?:19|20)\d\d([-./ ]?)(?:0?[1-9]|1[0-2])(?:\1(?:0?[1-9]|[12]\d|3[01]))?|\d{1,2}([-./ ])(?:\d{1,2}\2)?(?:19|20)?\d\d)$/
-const MOST_CODES = 20
-
-/** Customs, carriers and banks part the figures of a code: who asks for 8517622990 or MSKU1628639 means 8517.62.29.90 and MSKU 162863-9. */
-function findCodes(question: string): RegExp | undefined {
-  // Several of them are parted by "，", which would become the "," of a sum.
-  const text = question.replaceAll('，', '、').normalize('NFKC')
-  const codes = CODES.flatMap((pattern) => text.match(pattern) ?? [])
-    .filter((code) => !DATE.test(code))
-    .map((code) => [...code.replace(/\D/g, '')].join('[-./ ]?'))
-  if (codes.length === 0) return undefined
-  return new RegExp(String.raw`(?<!\d)(?:${[...new Set(codes)].slice(0, MOST_CODES).join('|')})(?!\d)`)
-}
-
-/** Behind the name of a sheet, for what stands over its cells. */
-export const BOXES = ' 文本框'
-const SHEET = new RegExp(`^工作表 (.+?)(?: 第 \\d+–\\d+ 行|${BOXES}(?:（\\d+）)?)?$`)
-const NUMBERED_WORD = /\d+\p{Script=Han}/gu
-const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
-/** "9(5)" is a class, and another one than "19(5)". */
-const holdsName = (text: string, name: string) =>
-  text
-    .split(name)
-    .slice(0, -1)
-    .some((before) => /^\D/.test(name) || !/\d$/.test(before))
-/** "12月合计多少": of a workbook with a sheet for each month, one is meant, and not the one called "2月". */
-function countSheetNames(label: string, question: string): number {
-  const name = readName(SHEET.exec(label)?.[1] ?? '')
-  const numbered = name.match(NUMBERED_WORD)
-  const asked = readName(question)
-  if (!numbered) return Number(name.length > 1 && /\D/.test(name) && holdsName(asked, name))
-  const askedNumbers: readonly string[] = asked.match(NUMBERED_WORD) ?? []
-  return numbered.filter((word) => askedNumbers.includes(word)).length
-}
-
 /** Half a phone number is another number. */
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
 export function cutText(text: string, length: number): string {
@@ -340,19 +164,12 @@ export const writePassage = ({ label, head, text }: DocumentChunk) =>
   `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
 export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
-interface Row {
+/** A row as part numbers are looked for in it, alone and with what it stands under. */
+interface WrittenRow {
   text: string
-  /** With the brand or family that it stands under. */
   words: string
 }
-
-function listRows({ head = '', text }: DocumentChunk): Row[] {
-  const rows = writeAlike(`${head}\n${text}`).split('\n')
-  const groups = listGroups(rows, 1)
-  return rows
-    .map((row, at) => ({ text: row, words: row.includes('\t') ? [...groups[at]!, row].join('\n') : row }))
-    .slice(head.split('\n').length)
-}
+const writeRow = (row: Row): WrittenRow => ({ text: writeAlike(row.text), words: writeAlike(readRow(row)) })
 
 /** There is room for all of them. */
 const FEW_PASSAGES = 10
@@ -360,9 +177,9 @@ const FEW_PASSAGES = 10
  * Of many rows with "DN50", those are meant that hold most of the question's other words, too. Of "角阀、铜球阀DN50" no row holds
  * both: each is meant unless another one has all of its words and more. Longer matches give a passage a larger share.
  */
-function findHolders(passages: readonly Row[][], part: RegExp, terms: readonly string[]): Map<number, number> {
-  const holders = passages.flatMap((rows, at) => {
-    const own = rows.filter(({ text }) => part.test(text))
+function findHolders(rows: readonly WrittenRow[][], part: RegExp, terms: readonly string[]): Map<number, number> {
+  const holders = rows.flatMap((passage, at) => {
+    const own = passage.filter(({ text }) => part.test(text))
     return own.length > 0 ? [{ at, own }] : []
   })
   if (holders.length <= FEW_PASSAGES) return new Map(holders.map(({ at }) => [at, 1]))
@@ -378,18 +195,23 @@ function findHolders(passages: readonly Row[][], part: RegExp, terms: readonly s
       shares.set(at, (held.length + 1) / (best[0]!.length + 1))
   }
   const fullest = [...shares].filter(([, share]) => share === 1)
-  return new Map([[...shares], fullest].find((some) => some.length <= passages.length / 2))
+  return new Map([[...shares], fullest].find((some) => some.length <= rows.length / 2))
 }
 
 /** A part number that stands in few places says more than words that stand everywhere. The rarest of several comes first. */
-function scoreParts(chunks: readonly DocumentChunk[], query: string, terms: readonly string[]): number[] {
+function scoreParts(
+  chunks: readonly DocumentChunk[],
+  rows: readonly Row[][],
+  terms: readonly string[],
+  query: string,
+): number[] {
   const groups = chunks.flatMap(({ head = '' }) => writeAlike(head).split('\n').filter(isGroupRow))
   const namesGroup = groups.some((group) => terms.some((term) => group.includes(term)))
   const parts = [...findParts(query), ...(namesGroup ? [/\t/] : [])]
-  const passages = parts.length > 0 ? chunks.map(listRows) : []
+  const written = parts.length > 0 ? rows.map((passage) => passage.map(writeRow)) : []
   const scores = chunks.map(() => 0)
   for (const part of parts) {
-    const holders = findHolders(passages, part, terms)
+    const holders = findHolders(written, part, terms)
     for (const [at, share] of holders) scores[at]! += share + 1 / holders.size
   }
   return scores
@@ -402,36 +224,18 @@ export function selectRelevantChunks(
   room = Infinity,
   changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
-  const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
-  const days = readDays(dropParts(query))
-  const notes = readNotes(query, ASKED_NOTE)
-  const places = readPlaces(query)
-  const holdsPlace = ({ text }: DocumentChunk) =>
-    places.length > 0 && readPlaces(text).some((place) => places.includes(place))
-  const codes = findCodes(query)
-  const isWanted = (chunk: DocumentChunk) =>
-    changed.has(chunk) ||
-    holdsRow(chunk.label, rows) ||
-    (days.length > 0 && readDays(chunk.text).some((day) => days.includes(day))) ||
-    (notes.length > 0 && readNotes(chunk.text, NOTE).some((note) => notes.includes(note))) ||
-    ASKS_FOR.get(chunk.label.replace(/（\d+）$/, ''))?.test(query) === true
+  const { isAskedFor, countNames } = findNamedPlaces(query)
   const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
-  const parts = scoreParts(documentChunks, query, terms)
-  const scoredRows = scoreRows(documentChunks, terms, query)
+  const rows = listRows(documentChunks)
+  const parts = scoreParts(documentChunks, rows, terms, query)
+  const scoredRows = scoreRows(rows, terms, query)
   const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {
     const chunk = documentChunks[position]!
-    return (
-      score +
-      CHANGE_WEIGHT *
-        (Number(isWanted(chunk)) +
-          Number(holdsPlace(chunk)) +
-          Number(codes?.test(chunk.text) ?? false) +
-          parts[position]! +
-          countSheetNames(chunk.label, query))
-    )
+    const isWanted = changed.has(chunk) || isAskedFor(chunk)
+    return score + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
-  const isNamed = scores.some((score) => score >= CHANGE_WEIGHT)
+  const isNamed = scores.some((score) => score >= NAMED_WEIGHT)
   const chunks = isNamed ? documentChunks : keepBestRows(documentChunks, scoredRows, room)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {

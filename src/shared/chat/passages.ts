@@ -1,4 +1,5 @@
 /** Long texts are cut where a reader would pause, so that the agent can get the parts that a question is about. */
+import type { DocumentChunk } from './record.ts'
 import { repeatKeys } from './rowKeys.ts'
 import { normalizeDocumentText } from './text.ts'
 
@@ -240,4 +241,34 @@ export function cutPassages(
   }
   finish()
   return passages
+}
+
+const WINDOW_LENGTH = 1200
+const WINDOW_STEP = 1020
+
+/** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
+export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
+  const toChunk = (passage: Passage, position: number): DocumentChunk => ({
+    id: `document-chunk-${position}`,
+    ...passage,
+  })
+
+  const chunks = sections
+    .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
+      const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
+      return text.length > MOST_PASSAGE_LENGTH
+        ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`)
+        : [{ label: name, text, ...(head && { head }) }]
+    })
+    .map(toChunk)
+    .filter((chunk) => chunk.text)
+  if (chunks.length > 0) return chunks
+
+  const text = normalizeDocumentText(fallbackText)
+  for (let start = 0; start < text.length; start += WINDOW_STEP) {
+    const window = text.slice(start, start + WINDOW_LENGTH).trim()
+    if (!window) break
+    chunks.push(toChunk({ label: `片段 ${chunks.length + 1}`, text: window }, chunks.length))
+  }
+  return chunks
 }

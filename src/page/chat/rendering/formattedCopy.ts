@@ -1,13 +1,14 @@
 /** A reply as programs for writing and reckoning take it. */
 import { trimBlankLines } from '#shared/chat/text.ts'
-import { prepareTables, readMarkedText, writeOutBlanks } from '../../text/copying.ts'
+import { prepareTables } from '../../text/copiedCells.ts'
+import { readMarkedText, writeOutLooks } from '../../text/copiedWords.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 
 export function buildFormattedCopy(text: string): string {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(text)
   prepareTables(template.content)
-  writeOutBlanks(template.content)
+  writeOutLooks(template.content)
   // Only this machine has the others.
   for (const picture of template.content.querySelectorAll('img:not([src^="http"])'))
     picture.replaceWith(picture.getAttribute('alt') ?? '')

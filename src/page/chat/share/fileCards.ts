@@ -1,6 +1,6 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
 import { readMediumKind } from '#shared/chat/fileTypes.ts'
-import { markCells } from '../../text/copying.ts'
+import { markCells } from '../../text/copiedCells.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { frameTables } from '../../text/tables.ts'

@@ -1,13 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
-import {
-  buildDocumentChunks,
-  cutText,
-  extractSearchTerms,
-  scoreChunkText,
-  selectRelevantChunks,
-} from '../passageChoice.ts'
+import { cutText, selectRelevantChunks } from '../passageChoice.ts'
+import { buildDocumentChunks } from '../passages.ts'
 import type { ChatAttachment } from '../record.ts'
+import { extractSearchTerms, scoreChunkText } from '../searchTerms.ts'
 import {
   appendInjectedCloudMaterialMetadata,
   buildCloudMaterialAttachment,

@@ -1,0 +1,529 @@
+import * as XLSX from '@e965/xlsx'
+import { expect, it } from 'vitest'
+import { levels, makeWord, NUMBERING, numbered, parse } from '../../../test/documentFixture.ts'
+
+it('reads Word documents', async () => {
+  expect(await parse('报告.docx', await makeWord(['第一段', '第二段']))).toEqual({
+    success: true,
+    data: {
+      documentType: 'word',
+      text: '第一段\n\n第二段',
+      summary: '已提取 Word 正文，约 8 字。',
+      sections: [{ label: 'Word 正文', text: '第一段\n\n第二段' }],
+    },
+  })
+  const poem = ['夜色落下来', '　　落在瓦上', '', '没有声音']
+  expect((await parse('诗.docx', await makeWord(poem))).data!.text).toBe(poem.join('\n'))
+  const scan = '<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'
+  expect((await parse('a.docx', await makeWord([scan, scan]))).data).toEqual({
+    documentType: 'word',
+    text: '',
+    summary: '未从 Word 中提取到可读文字。',
+    sections: [],
+  })
+})
+
+it('reads the gaps of a worksheet, which Word only underlines', async () => {
+  const run = (content: string, line = 'single') => `<w:r><w:rPr><w:u w:val="${line}"/></w:rPr>${content}</w:r>`
+  const blanks = (text: string) => `<w:t xml:space="preserve">${text}</w:t>`
+  const worksheet = `<w:p><w:r>${blanks('The cat ')}</w:r>${run(blanks('      '))}<w:r>${blanks(' (sit). 姓名：')}</w:r>${run('<w:tab/>')}${run(blanks('　　'))}${run(blanks('  '), 'none')}${run(blanks(' 答案 '))}</w:p>`
+  expect((await parse('练习.docx', await makeWord([worksheet]))).data!.text).toBe(
+    'The cat ______ (sit). 姓名：____________   答案',
+  )
+})
+
+it('reads the exponents of a physics paper, and what its questions point at', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const raised = '<w:vertAlign w:val="superscript"/>'
+  const dotted = '<w:em w:val="dot"/>'
+  const lined = '<w:u w:val="single"/>'
+  const paper = [
+    `<w:p>${run('c=3×10')}${run('8', raised)}${run('m/s，e=1.6×10')}${run('-19', raised)}${run('C，1')}${run('st', raised)}</w:p>`,
+    `<w:p>${run('当')}<w:r><w:object><v:shape><v:imagedata/></v:shape><o:OLEObject ProgID="Equation.DSMT4"/></w:object></w:r>${run('时，如图')}<w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>`,
+    `<w:p>${run('叹', dotted)}<w:proofErr/>${run('惋', dotted)}${run('，')}${run('诣', dotted)}${run('太守。')}${run('鸡犬相闻', lined)}</w:p>`,
+  ]
+  expect((await parse('卷.docx', await makeWord([...paper, '策划线下活动']))).data!.text).toBe(
+    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n当[公式图]时，如图[图]\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻\n\n策划线下活动',
+  )
+  expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
+    '太守。[画线：鸡犬相闻]',
+  )
+})
+
+it('reads exponents that are only small and higher than their line, or raised by a style', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const put = (move: number, size: number) => `<w:position w:val="${move}"/><w:sz w:val="${size}"/>`
+  const [up, down] = [put(8, 19), put(-2, 19)]
+  const style = (id: string, looks: string, rest = '') =>
+    `<w:style w:type="${rest ? 'paragraph' : 'character'}" w:styleId="${id}"${rest}><w:rPr>${looks}</w:rPr></w:style>`
+  const styles =
+    style('Text', '<w:sz w:val="24"/>', ' w:default="1"') +
+    style('Up', up) +
+    style('Note', '<w:vertAlign w:val="superscript"/>')
+  const lines = [
+    [run('12.5×10') + run('3', up) + run('m') + run('3', '<w:rStyle w:val="Up"/>'), '12.5×10³m³'],
+    [run('H') + run('2', down) + run('O，Ø20') + run('+0.02', up) + run('0', down), 'H₂O，Ø20(+0.02/0)'],
+    [run('据统计') + run('1', '<w:rStyle w:val="Note"/>'), '据统计¹'],
+    // A date beside a signature, a label alone, and the words of a PDF, which never stand quite on their line.
+    [run('签字') + run('2027', put(8, 24)), '签字2027'],
+    [run('1', up), '1'],
+    [run('共') + run('365', put(2, 19)), '共365'],
+  ] as const
+  const { text } = (
+    await parse(
+      '粘贴.docx',
+      await makeWord(
+        lines.map(([words]) => `<w:p>${words}</w:p>`),
+        { styles },
+      ),
+    )
+  ).data!
+  expect(text.split('\n\n')).toEqual(lines.map(([, told]) => told))
+})
+
+it('tells how far the sizes of a drawing may be off, and takes no formula for that', async () => {
+  const run = (text: string, place = '') =>
+    `<w:r><w:rPr>${place && `<w:vertAlign w:val="${place}script"/>`}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  /** "^" stands before what is raised, "_" before what is lowered. */
+  const write = (line: string) =>
+    `<w:p>${[...line.matchAll(/([\^_]?)([^_|^]+)/g)].map(([, sign, text]) => run(text!, sign && (sign === '^' ? 'super' : 'sub'))).join('')}</w:p>`
+  const field = (says: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>EQ ${says}</w:instrText><w:fldChar w:fldCharType="end"/></w:r>`
+  const lines = [
+    ['150^+1_0', '150(+1/0)'],
+    ['Ø20^+0^.021_0| mm', 'Ø20(+0.021/0) mm'],
+    ['80^+0.5_-0.2|，60_−1^0', '80(+0.5/-0.2)，60(0/−1)'],
+    ['10^8|，H_2|O，x_1^2|，SO_4^2-', '10⁸，H₂O，x₁²，SO₄²⁻'],
+    ['v_0^2|，x_0^-1|，3^1_0|n，^0_-1|e，∫^0_-1', 'v₀²，x₀⁻¹，3¹₀n，⁰₋₁e，∫⁰₋₁'],
+    ['a_n+1|=2a_n|+1，log_2|8，V_max', 'aₙ₊₁=2aₙ+1，log₂8，Vmax'],
+    ['亮度比=10^0.4|，F×10^−0.4^m|，3^3.5|x，a^2/3|，10^Δm', '亮度比=10^0.4，F×10^(−0.4m)，3^(3.5)x，a^(2/3)，10^(Δm)'],
+    ['售出1450^3,4|台，体重^0.425|，05^h|35^m|17^s|.3', '售出1450³,⁴台，体重^0.425，05ʰ35ᵐ17ˢ.3'],
+    [
+      '2^ nd|，5^th|，Ⅱ^°|，Win11^TM|，¥12^.90|，1450^[3,4]|，2026^注1',
+      '2 nd，5th，Ⅱ°，Win11TM，¥12.90，1450[3,4]，2026注1',
+    ],
+  ] as const
+  const fields = `<w:p>${run('Ø25')}${field(String.raw`\s(+0.025,0)`)}${run('，Ø26')}${field(String.raw`\a\al(+0.026, 0)`)}${run('，Ø6')}${field(String.raw`\o\ad(\s\up 9(0),\s\do 3(-0.1))`)}</w:p>`
+  // Word's "双行合一", which it cuts at the middle.
+  const two = (...texts: string[]) =>
+    texts.map((text) => run(text).replace('<w:rPr>', '<w:rPr><w:eastAsianLayout w:id="-1" w:combine="1"/>')).join('')
+  const joined = `<w:p>${run('Ø12')}${two('0     ', '-0.018')}${run('，Ø17')}${two('+0.0220     ')}${run(' mm，SO')}${two('2-4')}${run('，')}${two('甲方乙方')}${run('，')}${two('010-8888 010-9999')}</w:p>`
+  const { text } = (await parse('图.docx', await makeWord([...lines.map(([line]) => write(line)), fields, joined])))
+    .data!
+  expect(text.split('\n\n')).toEqual([
+    ...lines.map(([, told]) => told),
+    'Ø25(+0.025/0)，Ø26(+0.026/0)，Ø6(0/-0.1)',
+    'Ø12(0/-0.018)，Ø17(+0.022/0) mm，SO²⁻₄，甲方乙方，010-8888 010-9999',
+  ])
+})
+
+it('tells figures that were crossed out from those in their place, also beside revisions', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const [struck, double, off] = ['<w:strike/>', '<w:dstrike w:val="1"/>', '<w:strike w:val="0"/>']
+  const weight = `<w:p>${run('G.W. ', off)}${run('8,', struck)}<w:proofErr/>${run('460', struck)}<w:ins w:author="a">${run('8,640')}</w:ins>${run(' KGS')}</w:p>`
+  const code = `<w:p><w:hyperlink>${run('HS', double)}${run(' ', double)}${run('8517', double)}</w:hyperlink>${run('8504')}${run('40', struck)}</w:p>`
+  const { text, sections } = (await parse('提单.docx', await makeWord([weight, code]))).data!
+  expect(text).toBe('G.W. [划去：8,460]8,640 KGS\n\n[划去：HS 8517]8504[划去：40]')
+  expect(sections.at(-1)).toEqual({ label: '修订', text: 'G.W. [划去：8,460][a新增：8,640] KGS' })
+})
+
+it('tells the red and highlighted words of a corrected essay beside its text, and of no letterhead or form', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const red = '<w:color w:val="FF0000"/>'
+  const deepRed = '<w:color w:val="C00000"/>'
+  const yellow = '<w:highlight w:val="yellow"/>'
+  const letter = [
+    `<w:p>${run('某某市教育局文件', deepRed)}</w:p>`,
+    `<w:p>${run('*', red)}${run('姓名：')}${run('（填全称）', '<w:color w:val="0070C0"/>')}</w:p>`,
+  ]
+  const essay = `<w:p>${run('Technology ')}${run('is', yellow)}${run(' R&amp;D, and ')}${run('a number ', red)}${run('of us', red)}${run(' like it.')}</w:p>`
+  const read = async (...paragraphs: string[]) => (await parse('作文.docx', await makeWord(paragraphs))).data!
+  expect((await read(...letter)).sections).toHaveLength(1)
+  const { text, sections } = await read(...letter, essay)
+  expect(text).toContain('Technology is R&D, and a number of us like it.')
+  expect(sections.slice(1)).toEqual([
+    {
+      label: '标红和高亮',
+      text: '[标红：某某市教育局文件]\nTechnology [标黄：is] R&D, and [标红：a number of us] like it.',
+    },
+  ])
+  const handout = Array<string>(60).fill(essay)
+  expect((await read(...handout)).sections.some(({ label }) => label === '标红和高亮')).toBe(false)
+})
+
+it('reads what pages have above and below their text, once and without page numbers', async () => {
+  const line = (...parts: string[]) =>
+    `<w:p>${parts.map((text) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).join('<w:r><w:tab/></w:r>')}</w:p>`
+  const box = `<w:p><w:r><w:pict><w:txbxContent>${line('SC-00417')}</w:txbxContent></w:pict></w:r></w:p>`
+  const cells = ['发票号', 'INV-2027/0087'].map((text) => `<w:tc>${line(text)}</w:tc>`).join('')
+  const use = (kind: string, type: string, name: string) => `<w:${kind}Reference w:type="${type}" r:id="${name}"/>`
+  const section = `<w:sectPr>${use('header', 'default', 'header1')}${use('header', 'first', 'header2')}${use('header', 'even', 'header3')}${use('footer', 'default', 'footer1')}<w:titlePg/></w:sectPr>`
+  const parts = {
+    header1: `${line('M&amp;M 贸易', '', '第 1 页 共 3 页')}<w:tbl><w:tr>${cells}</w:tr></w:tbl>`,
+    header2: line('M&amp;M 贸易') + box,
+    header3: line('旧抬头'),
+    header4: line('没有人用'),
+    footer1: `${line('账号 0076 5432')}${['- 2 -', 'Page 1 of 3', '1/3', '共3页，第1页'].map((text) => line(text)).join('')}`,
+  }
+  const { text, sections } = (await parse('发票.docx', await makeWord(['合计', section], parts))).data!
+  const header = 'M&M 贸易\n发票号 INV-2027/0087\nSC-00417'
+  expect(text).toBe(`页眉：${header}\n\n合计\n\n页脚：账号 0076 5432`)
+  expect(sections).toEqual([
+    { label: '页眉', text: header },
+    { label: 'Word 正文', text: '合计' },
+    { label: '页脚', text: '账号 0076 5432' },
+  ])
+  const scan = '<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'
+  expect((await parse('扫描.docx', await makeWord([scan, section], parts))).data).toMatchObject({
+    text: '',
+    sections: [],
+  })
+})
+
+const STYLES = `<w:style w:type="paragraph" w:styleId="Title1"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>
+  <w:style w:type="paragraph" w:styleId="Title2"><w:basedOn w:val="Title1"/></w:style><w:style w:type="paragraph" w:styleId="Plain"><w:basedOn w:val="Title1"/><w:pPr><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr></w:style>`
+const styled = (text: string, style: string, more = '') =>
+  `<w:p><w:pPr><w:pStyle w:val="${style}"/>${more}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+
+it('writes the numbers that Word puts before paragraphs', async () => {
+  const word = await makeWord(
+    [
+      numbered('甲', 0),
+      numbered('乙', 1),
+      numbered('丙', 1),
+      numbered('丁', 2),
+      numbered('戊', 0),
+      numbered('己', 1),
+      numbered('庚', 0, 2),
+      numbered('辛', 0),
+      numbered('点', 0, 3),
+      numbered('一', 1, 3),
+      numbered('二', 1, 3),
+      numbered('点', 0, 3),
+      numbered('三', 1, 3),
+      numbered('段', 2, 3),
+      numbered('无', 0, 9),
+      styled('子', 'Title1'),
+      styled('丑', 'Title2'),
+      styled('寅', 'Plain'),
+      styled('卯', 'Title1', '<w:rPr><w:del/></w:rPr>'),
+      styled('辰', 'Title1'),
+      styled('', 'Title1', '<w:rPr><w:moveFrom/></w:rPr>').replace(
+        '</w:pPr>',
+        '</w:pPr><w:moveFrom>moved</w:moveFrom>',
+      ),
+      styled('巳', 'Title1'),
+      numbered('午', 0, 5),
+    ],
+    { numbering: NUMBERING, styles: STYLES },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    '第一条 甲',
+    '1.1 乙',
+    '1.2 丙',
+    '(a) 丁',
+    '第二条 戊',
+    '2.1 己',
+    '第九条 庚',
+    '第十条 辛',
+    '• 点',
+    '  I、一',
+    '  II、二',
+    '• 点',
+    '  I、三',
+    '    [0001] 段',
+    '无',
+    '①子',
+    '②丑',
+    '寅',
+    '③卯辰',
+    '④巳',
+    '一〇、午',
+  ])
+})
+
+it('keeps the levels of an outline, from its first line on', async () => {
+  const numbering = `<w:abstractNum w:abstractNumId="0">${levels(['decimal', '%1.'], ['decimal', '%2.'], ['bullet', '•'], ['bullet', ' '])}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const points = [numbered('袖带大号', 1), numbered('带药盒', 0), numbered('电池', 1), numbered('4节', 2)]
+  const row = `<w:tbl><w:tr><w:tc>${points.slice(2).join('')}</w:tc><w:tc>${points[1]}</w:tc></w:tr></w:tbl>`
+  const word = await makeWord([...points, numbered('或 2 节大的', 3), row], { numbering })
+  expect((await parse('提纲.docx', word)).data!.text.split('\n\n')).toEqual([
+    '  1. 袖带大号',
+    '1. 带药盒',
+    '  1. 电池',
+    '    • 4节',
+    '      或 2 节大的',
+    '2. 电池 • 4节\t2. 带药盒',
+  ])
+})
+
+it('loses no words that Word wraps into something: spoken signs, fields, directions, symbols, text boxes', async () => {
+  const run = (...parts: string[]) => `<w:r><w:rPr><w:b/></w:rPr>${parts.join('')}</w:r>`
+  const text = (words: string) => `<w:t>${words}</w:t>`
+  const ruby = (word: string, reading: string) =>
+    run(`<w:ruby><w:rubyPr/><w:rt>${run(text(reading))}</w:rt><w:rubyBase>${run(text(word))}</w:rubyBase></w:ruby>`)
+  const word = await makeWord([
+    `<w:p>${ruby('𠮷田', 'よしだ')}${run(text('商事（乙）、'))}<w:fldSimple w:instr="MERGEFIELD 甲方">${run(text('吉野家'))}</w:fldSimple><w:bdo w:val="ltr">${run(text('（甲）'))}</w:bdo></w:p>`,
+    `<w:p>${[
+      String.raw`EQ \* jc2 \* "Font:MS 明朝" \* hps10 \o\ad(\s\up 9(かし),瑕疵)`,
+      String.raw`eq \o\ac(○,印)`,
+      String.raw` EQ \f(a&amp;b,2)\r(3,x)`,
+      'PAGE',
+    ]
+      .map(
+        (says) =>
+          `${run('<w:fldChar w:fldCharType="begin"/>')}${[...says.match(/.{1,7}/g)!].map((part) => run(`<w:instrText xml:space="preserve">${part}</w:instrText>`)).join('')}${run('<w:fldChar w:fldCharType="end"/>')}`,
+      )
+      .join(run(text('；')))}</w:p>`,
+    `<w:p>${run(text('600'), '<w:sym w:font="宋体" w:char="00D7"/>', text('300'), '<w:sym w:font="Arial" w:char="F0B1"/>', text('2'))}</w:p>`,
+    `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
+  ])
+  expect((await parse('a.docx', word)).data!.text).toBe(
+    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2³√(x)；\n\n600×300±2\n\n盖章处',
+  )
+})
+
+it('reads the pages that web programs put into a document for Word to convert', async () => {
+  const page = `<!DOCTYPE html><html><head><title>x</title><style>td{}</style></head><body><h2>周报</h2>
+    <p>完成 <b>评审</b>，
+    10<sup>3</sup>&nbsp;件 &amp; 更多<br>=3D3</p><ol><li>登录<ul><li>手机</li></ul></li><li>支付</li></ol>
+    <table><tr><th>模块</th><th colspan=3D"2">张伟</th><th>完成</th></tr><tr><td rowspan=3D"2"><p>登=E5=BD=95</p></td><td>a</td><td>b</td><td>=
+80%</td></tr><tr><td>c</td></tr></table></body></html>`
+  const archive = `MIME-Version: 1.0\nContent-Type: multipart/related;\n    boundary="--=x"\n\n----=x\nContent-Type: text/html; charset="utf-8"\nContent-Transfer-Encoding: quoted-printable\n\n${page}\n\n----=x--`
+  const word = await makeWord(['前言', '<w:altChunk r:id="page.mht"/>'], {}, [['page.mht', archive]])
+  expect((await parse('周报.docx', word)).data!.text.split(/\n+/)).toEqual([
+    '前言',
+    '周报',
+    '完成 评审， 10³\u00a0件 & 更多',
+    '=3',
+    '1. 登录',
+    '  • 手机',
+    '2. 支付',
+    '模块\t张伟\t\t完成',
+    '登录\ta\tb\t80%',
+    '登录\tc',
+  ])
+})
+
+it('leaves out what no page shows: hidden answers, and what a field reckons with', async () => {
+  const run = (text: string, looks = '') =>
+    `<w:r><w:rPr>${looks}</w:rPr>${text.startsWith('<') ? text : `<w:t>${text}</w:t>`}</w:r>`
+  const field = (state: string) => run(`<w:fldChar w:fldCharType="${state}"/>`)
+  const says = (text: string) => run(`<w:instrText>${text}</w:instrText>`)
+  const merged = [field('begin'), says('MERGEFIELD 性别'), field('separate'), run('男'), field('end')].join('')
+  const hidden = '<w:vanish/>'
+  const word = await makeWord(
+    [
+      numbered('题', 0),
+      `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr><w:rPr>${hidden}</w:rPr></w:pPr>${run('答案：B', hidden)}</w:p>`,
+      numbered('题', 0),
+      `<w:p>${run('首都是')}${run('北京', hidden)}${run('。', '<w:vanish w:val="0"/>')}</w:p>`,
+      `<w:p>${field('begin')}${says('IF ')}${merged}${says('="男" "')}${run('先生')}${says('" ""')}${field('separate')}${run('先生')}${field('end')}${run('您好')}</w:p>`,
+      `<w:p>${field('begin')}${run('没有结束')}</w:p>`,
+      '完',
+    ],
+    { numbering: NUMBERING },
+  )
+  expect((await parse('卷.docx', word)).data!.text.split(/\n+/)).toEqual([
+    '第一条 题',
+    '第二条 题',
+    '首都是。',
+    '先生您好',
+    '完',
+  ])
+})
+
+it('gives the words of charts and diagrams, and titles that were drawn', async () => {
+  const chart = (kind: string) => `<w:p><w:r><w:drawing><a:graphicData>${kind}</a:graphicData></w:drawing></w:r></w:p>`
+  const word = await makeWord(
+    [
+      '<w:p><w:r><w:pict><v:textpath string="A&amp;B 简报"/></w:pict></w:r></w:p>',
+      chart('<c:chart r:id="sales"/>'),
+      chart('<dgm:relIds r:dm="people"/>'),
+      chart('<c:chart r:id="gone"/>'),
+    ],
+    {
+      sales: '<a:p><a:r><a:t>销售</a:t></a:r><a:r><a:t>额&lt;万</a:t></a:r></a:p><c:v>1月</c:v><c:v>95.5</c:v>',
+      people: '<a:p/><a:p><a:r><a:t>经理</a:t></a:r></a:p><a:p><a:r><a:t>会计</a:t></a:r></a:p>',
+    },
+  )
+  expect((await parse('a.docx', word)).data!.text.split(/\n+/)).toEqual([
+    'A&B 简报',
+    '[图：销售额<万，1月，95.5]',
+    '[图：经理，会计]',
+    '[图]',
+  ])
+})
+
+it('tells which boxes of a form are ticked, and what was chosen', async () => {
+  const sign = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const box = (isTicked: boolean) =>
+    `<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="${Number(isTicked)}"/></w14:checkbox></w:sdtPr><w:sdtContent>${sign(isTicked ? '☒' : '☐')}</w:sdtContent></w:sdt>`
+  const field = (state: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`
+  const list = (chosen: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:ddList>${chosen}<w:listEntry w:val="财务部"/><w:listEntry w:val="人事部"/></w:ddList></w:ffData></w:fldChar><w:instrText>FORMDROPDOWN</w:instrText><w:fldChar w:fldCharType="end"/></w:r>`
+  const button =
+    '<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>MACROBUTTON NoMacro [填写姓名]</w:instrText><w:fldChar w:fldCharType="end"/></w:r>'
+  const point = (sign: string, at: number) =>
+    `<w:abstractNum w:abstractNumId="${at}"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="${sign}"/><w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="${at + 1}"><w:abstractNumId w:val="${at}"/></w:num>`
+  const numbering = ['\uf06c', '\uf0fe', '\uf0a8', '★'].map(point).join('')
+  const word = await makeWord(
+    [
+      `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
+      `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
+      `<w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>已付</w:t><w:sym w:font="Wingdings" w:char="F0A8"/><w:t>未付</w:t></w:r><w:r><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr><w:t>\uf052\uf0a3</w:t></w:r></w:p>`,
+      `<w:p><w:r><w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr><w:t>þ&amp;q对ð</w:t></w:r></w:p>`,
+      `<w:p>${list('<w:result w:val="1"/>')}${sign('、')}${list('')}${button}</w:p>`,
+      ...['电话', '电汇', '现金', '必备'].map((text, at) => numbered(text, 0, at + 1)),
+    ],
+    { numbering },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    '☒ T/T ☐ L/C',
+    '☒0☐1☒2',
+    '☑已付☐未付☑☐',
+    '☑🕮☐对⇨',
+    '人事部、财务部[填写姓名]',
+    '• 电话',
+    '☑ 电汇',
+    '☐ 现金',
+    '★ 必备',
+  ])
+})
+
+it('tells of each row what stands beside several of them, but counts no sum twice', async () => {
+  // Some programs write that a cell is 0 columns wide.
+  const cell = (text: string, merge = '') =>
+    `<w:tc><w:tcPr><w:gridSpan w:val="0"/>${merge && `<w:vMerge${merge === 'goes on' ? '' : ' w:val="restart"'}/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const wide = '<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p><w:r><w:t>小计</w:t></w:r></w:p></w:tc>'
+  const rows = [
+    cell('中文2310', 'begins') + cell('高强') + cell('600', 'begins'),
+    cell('', 'goes on') + cell('陈芳') + cell('', 'goes on'),
+    wide + cell('', 'goes on'),
+    cell('中文2311', 'begins') + cell('李勇') + cell('5'),
+    cell('', 'goes on') + cell('马娟') + cell('6'),
+  ]
+  const word = await makeWord([`<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`])
+  expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
+    '中文2310\t高强\t600',
+    '中文2310\t陈芳',
+    '小计',
+    '中文2311\t李勇\t5',
+    '中文2311\t马娟\t6',
+  ])
+})
+
+/** "花生酥*2" is merged over two columns. */
+it.each([
+  [
+    '餐次 周一 周二 周三|第2周*4|午点 苹果 花生酥*2|人数 30 60*2',
+    '餐次 周一 周二 周三|第2周|午点 苹果 花生酥 花生酥|人数 30 60',
+  ],
+  ['班次 小鸭班 小兔班 备注|上午 周敏*2 无', '班次 小鸭班 小兔班 备注|上午 周敏 周敏 无'],
+  ['姓名 张伟 性别 男|住址 杭州*3', '姓名 张伟 性别 男|住址 杭州'],
+  ['品名 规格 数量 金额|螺栓 M8 12 500|合计*3 500', '品名 规格 数量 金额|螺栓 M8 12 500|合计   500'],
+])('tells what is merged across days or classes for each of them, and nothing else twice: %s', async (table, told) => {
+  const rows = table.split('|').map((row) => {
+    let next = 0
+    return row.split(' ').map((cell) => {
+      const [text, width = 1] = cell.split('*')
+      next += Number(width)
+      return { text: text!, width: Number(width), last: next - 1 }
+    })
+  })
+  const sheet = XLSX.utils.aoa_to_sheet([])
+  sheet['!merges'] = rows.flatMap((row, r) =>
+    row.map(({ text, width, last }) => {
+      const s = { r, c: last - width + 1 }
+      XLSX.utils.sheet_add_aoa(sheet, [[text]], { origin: s })
+      return { s, e: { r, c: last } }
+    }),
+  )
+  const book = XLSX.write(XLSX.utils.book_new(sheet, '表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  const cells = rows.map((row) =>
+    row.map(
+      ({ text, width }) =>
+        `<w:tc><w:tcPr><w:gridSpan w:val="${width}"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`,
+    ),
+  )
+  const word = await makeWord([`<w:tbl>${cells.map((row) => `<w:tr>${row.join('')}</w:tr>`).join('')}</w:tbl>`])
+  const lines = told.replaceAll('|', '\n').replaceAll(' ', '\t')
+  expect((await parse('a.xlsx', book)).data!.text).toBe(`# 工作表 表\n${lines}`)
+  expect((await parse('a.docx', word)).data!.text).toBe(lines)
+})
+
+it('keeps in its cell what has columns, tabs or boxes of its own, and rows that begin further right below their names', async () => {
+  const cell = (...inside: string[]) => `<w:tc>${inside.join('')}</w:tc>`
+  const text = (words: string) => `<w:p><w:r><w:t>${words}</w:t></w:r></w:p>`
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`
+  const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`
+  const inner = table(row(cell(text('品')), cell(text('量'))), row(cell(text('笔')), cell(text('3'))))
+  const tab = '<w:p><w:r><w:t>男</w:t><w:tab/><w:t>女</w:t></w:r></w:p>'
+  const box = `<w:p><w:r><w:t>签</w:t><w:pict><v:shape><v:textbox><w:txbxContent>${text('盖章')}</w:txbxContent></v:textbox></v:shape></w:pict><w:t>字</w:t></w:r></w:p>`
+  const late = `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr>${cell(text('合计'))}</w:tr>`
+  const word = await makeWord([
+    table(row(cell(text('甲')), cell(inner, text('共一项')), cell(tab)), row(cell(box), cell(text('乙'))), late),
+  ])
+  expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
+    '甲\t品 | 量',
+    '\t笔 | 3 共一项\t男 女',
+    '签 盖章 字\t乙',
+    '\t\t合计',
+  ])
+})
+
+it("gives a table's rows as lines, equations as one types them, lines as they end, and notes and comments in their places", async () => {
+  const cell = (...texts: string[]) =>
+    `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
+  const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
+  const fraction = `<m:f><m:num>${sign('a+b')}</m:num><m:den>${sign('c')}</m:den></m:f>`
+  const root = `<m:rad><m:deg/><m:e><m:sSup><m:e>${sign('x')}</m:e><m:sup>${sign('(n)&lt;(2)')}</m:sup></m:sSup></m:e></m:rad>`
+  const estimate = `<m:acc><m:e>${sign('y')}</m:e></m:acc>`
+  const mean = `<m:bar><m:barPr><m:pos m:val="top"/></m:barPr><m:e>${sign('x')}</m:e></m:bar>`
+  const word = await makeWord(
+    [
+      `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
+      `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
+      `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/></w:r></w:p>`,
+      `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
+      `<w:p><m:oMath><m:rad><m:deg>${sign('3')}</m:deg><m:e><m:sSub><m:e>${estimate}</m:e><m:sub>${sign('i')}</m:sub></m:sSub>${sign('−')}${mean}</m:e></m:rad></m:oMath></w:p>`,
+    ],
+    {
+      footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>',
+      comments: '<w:comment w:id="1" w:author="M&amp;M"><w:p><w:r><w:t>哪一年？</w:t></w:r></w:p></w:comment>',
+    },
+  )
+  expect((await parse('a.docx', word)).data!.text).toBe(
+    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302_i−x\u0304)',
+  )
+})
+
+it('numbers notes as Word does, by sections with their own signs, and passes over deleted ones', async () => {
+  const refer = (kind: string, id: number, sign = '') =>
+    `<w:r><w:${kind}Reference${sign && ' w:customMarkFollows="1"'} w:id="${id}"/>${sign && `<w:t>${sign}</w:t>`}</w:r>`
+  const section = (rules: string) => `<w:sectPr><w:footnotePr>${rules}</w:footnotePr></w:sectPr>`
+  const note = (kind: string, id: number, text: string) =>
+    `<w:${kind} w:id="${id}"><w:p><w:r><w:${kind}Ref/></w:r><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p></w:${kind}>`
+  const word = await makeWord(
+    [
+      `<w:p>${refer('footnote', 7)}<w:del>${refer('footnote', 1)}</w:del>${refer('footnote', 2, '*')}</w:p>`,
+      `<w:p><w:pPr>${section('')}</w:pPr>${refer('endnote', 1)}${refer('footnote', 3)}</w:p>`,
+      `<w:p><w:pPr>${section('<w:numFmt w:val="decimalEnclosedCircleChinese"/><w:numStart w:val="2"/><w:numRestart w:val="eachSect"/>')}</w:pPr>${refer('footnote', 4)}${refer('endnote', 2)}</w:p>`,
+      `<w:p>${refer('footnote', 5)}</w:p>${section('<w:numRestart w:val="eachPage"/>')}`,
+    ],
+    {
+      settings: '<w:footnotePr><w:numStart w:val="36"/></w:footnotePr>',
+      footnotes: ['删', '* 星', ' 乙', ' 丙', ' 丁', '', ' 甲']
+        .map((text, at) => note('footnote', at + 1, text))
+        .join(''),
+      endnotes: note('endnote', 1, ' 子') + note('endnote', 2, ' 丑'),
+    },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    '（注36：甲）（注：* 星）*',
+    '（尾注i：子）（注37：乙）',
+    '（注②：丙）（尾注ii：丑）',
+    '（注：丁）',
+  ])
+})

@@ -1,0 +1,185 @@
+/** Goes through a Word document and writes into its text what readers pass over. */
+import { writeEquation, writeEquationField } from './wordEquations.ts'
+import { drawGaps, drawMarks, joinLines, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
+import { POINT, type WordNumber } from './wordNumbers.ts'
+import {
+  chooseContent,
+  writeArt,
+  writeChart,
+  writeChoice,
+  writePicture,
+  writeSymbol,
+  writeTick,
+} from './wordObjects.ts'
+import { writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
+import { fillRow, hasColumns, writeCell, writeTable } from './wordTables.ts'
+import {
+  findElement,
+  GONE,
+  isElement,
+  listElements,
+  listNearest,
+  makeRun,
+  makeText,
+  readPlain,
+  readTexts,
+  readWritten,
+  type XmlElement,
+  type XmlNode,
+  type XmlTree,
+} from './wordXml.ts'
+
+/** Before a number in a preview, once for each level that it stands below the first. */
+export const DEEPER = '\u2003'
+
+/** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
+const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
+const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
+
+export interface Surroundings {
+  /** A preview has its looks as well. */
+  isText: boolean
+  number: (properties: XmlElement) => WordNumber
+  openPart: (id: string | undefined) => XmlTree
+  /** Questions that point at underlined words. */
+  asksForLines?: boolean
+  signHeading?: (properties: XmlElement) => string
+  writeNote?: (reference: XmlElement) => XmlNode[]
+}
+
+export function createRewriter({
+  isText,
+  number,
+  openPart,
+  asksForLines = false,
+  signHeading = () => '',
+  writeNote = () => [],
+}: Surroundings) {
+  const revisions: string[] = []
+  const coloured: ColouredText[] = []
+  /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
+  let joined: XmlNode[] = []
+  /** What the field says that is being read. */
+  let instruction = ''
+  const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
+    nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
+
+  /** A preview draws its points itself. */
+  function writeLabel({ text, level, needsIndent }: WordNumber, isInRow: boolean): string {
+    if (!isText) return text === POINT ? '' : DEEPER.repeat(level) + text
+    return needsIndent && !isInRow ? '  '.repeat(level) + text : text
+  }
+
+  function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
+    const properties = findElement(element, 'w:pPr')
+    const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
+    const label = properties && !isJoined ? writeLabel(number(properties), isInRow) : ''
+    joinLines(element)
+    const revised = isText ? writeRevisions(element) : ''
+    if (revised) revisions.push(readPlain(label) + revised)
+    const colours = isText ? writeColours(element) : undefined
+    if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
+    const before = joined
+    joined = []
+    const written = element.children.filter((node) => node !== properties)
+    const told = isText ? tellMarks(written, asksForLines) : written
+    if (isText) writePlacedSigns(told)
+    const words = [...before, ...rewriteAll(told, isInRow)]
+    if (isJoined) joined = words
+    const isHeading = isText && !isInRow && properties && readWritten(words).trim() !== ''
+    const sign = isHeading ? signHeading(properties) : ''
+    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(sign + label), ...words]
+    return isJoined ? [] : [element]
+  }
+
+  function rewriteTable(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const isTable = hasColumns(element)
+    element.children = rewriteAll(element.children, isInRow || isTable)
+    return isTable || isInRow
+      ? [writeTable(element, isInRow)]
+      : listNearest(element, 'w:tc').flatMap((cell) => cell.children)
+  }
+
+  function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const { name } = element
+    if (GONE.has(name)) return [element]
+    if (name === 'w:r') {
+      drawGaps(element)
+      markSymbols(element)
+      if (!isText) drawMarks(element)
+    }
+    if (name === 'w:p') return rewriteParagraph(element, isInRow)
+    if (name === 'm:oMath') return makeRun(writeEquation(element))
+    if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
+    if (name === 'w:ruby') return writeReading(element, isInRow)
+    if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
+    // Readers make a control of a box that can be ticked, which is no text.
+    if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
+    if (name === 'w:instrText') instruction += readTexts(element)
+    if (name === 'w:fldChar')
+      return [
+        ...writeTick(findElement(element, 'w:ffData', 'w:checkBox')),
+        ...writeChoice(findElement(element, 'w:ffData', 'w:ddList')),
+        ...endInstruction(),
+        element,
+      ]
+    if (name === 'w:altChunk') return rewriteAll(openPart(element.attribs['r:id']).children, isInRow)
+    if (name === 'w:sym') return writeSymbol(element) ?? [element]
+    if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
+    if (isText && name === 'w:rPr') return []
+    if (name === 'w:tr') fillRow(element)
+    if (name === 'v:textpath') return writeArt(element)
+    if (name === 'w:drawing') {
+      const [chart] = ['c:chart', 'dgm:relIds'].flatMap((kind) => listNearest(element, kind))
+      if (chart) return writeChart(openPart(chart.attribs['r:id'] ?? chart.attribs['r:dm']))
+    }
+    if (isText && PICTURES.has(name)) return writePicture(element) ?? rewriteBoxes(element, isInRow)
+    if (isText && name === 'w:txbxContent') return rewriteBoxes(element, isInRow)
+    if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
+    if (isText && isInRow && name === 'w:tab') return makeText(' ')
+    if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
+    if (name === 'w:commentReference' || (isText && /^w:(?:foot|end)noteReference$/.test(name)))
+      return writeNote(element)
+    return rewriteInside(element, isInRow)
+  }
+
+  function rewriteInside(element: XmlElement, isInRow: boolean): XmlNode[] {
+    element.children = rewriteAll(element.children, isInRow)
+    return [element]
+  }
+
+  /** Readers put them behind the paragraph: those of a cell would stand below its table. */
+  function rewriteBoxes(element: XmlElement, isInRow: boolean): XmlNode[] {
+    rewriteInside(element, isInRow)
+    if (!isInRow) return [element]
+    return element.name === 'w:txbxContent'
+      ? [...makeRun(' '), ...writeCell(element), ...makeRun(' ')]
+      : listNearest(element, 'w:r')
+  }
+
+  /** Such a field has no other text than what it says to Word. */
+  function endInstruction(): XmlNode[] {
+    const text = /^\s*macrobutton\s+\S+\s+(.*)/is.exec(instruction)?.[1] ?? writeEquationField(instruction)
+    instruction = ''
+    return text ? makeText(text) : []
+  }
+
+  /** Small signs over a word tell how it is spoken. They lie within the run that holds the word. */
+  function writeReading(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const readPart = (name: string) =>
+      rewriteAll(
+        listElements(findElement(element, name), 'w:r').flatMap(({ children }) => children),
+        isInRow,
+      )
+    const [word, reading] = [readPart('w:rubyBase'), readPart('w:rt')]
+    return reading.length > 0 ? [...word, ...makeText('（'), ...reading, ...makeText('）')] : word
+  }
+
+  return {
+    revisions,
+    coloured,
+    rewrite: (tree: XmlTree, isInRow = false) => {
+      tree.children = rewriteAll(tree.children, isInRow)
+    },
+  }
+}

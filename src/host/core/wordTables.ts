@@ -1,0 +1,84 @@
+/** Tables of a Word document as lines, with tabs between their cells. */
+import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
+import { listTexts } from './wordMarks.ts'
+import {
+  findElement,
+  isElement,
+  listNearest,
+  makeParagraph,
+  makeRun,
+  parseXml,
+  readPlain,
+  readSetting,
+  readWhole,
+  readWritten,
+  type XmlElement,
+  type XmlNode,
+} from './wordXml.ts'
+
+const MOST_COLUMNS = 63
+
+/** Tables that only hold a page together have one column. */
+export const hasColumns = (table: XmlElement): boolean =>
+  listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
+
+/** Of a row that begins further right than the others, readers would shift all cells. */
+export function fillRow(row: XmlElement): void {
+  const width = readWhole(readSetting(row, 'w:trPr', 'w:gridBefore')) ?? 0
+  if (width > 0)
+    row.children.unshift(...parseXml(`<w:tc><w:tcPr><w:gridSpan w:val="${width}"/></w:tcPr><w:p/></w:tc>`).children)
+}
+
+export function writeCell(cell: XmlElement): XmlNode[] {
+  const paragraphs = listNearest(cell, 'w:p').map(({ children }) =>
+    children.filter((node) => !isElement(node) || node.name !== 'w:pPr'),
+  )
+  return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
+}
+
+/** The further lines of a table within a cell stay in its column. */
+function keepColumn(words: readonly XmlNode[], place: number): void {
+  for (const { node } of listTexts(words))
+    node.data = node.data.replaceAll('\n', `\n${'\t'.repeat(Math.min(place, MOST_COLUMNS))}`)
+}
+
+/** Within a cell, its own columns must not pass for those around it: "品名 | 数量". */
+export function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
+  const gap = isInRow ? ' | ' : '\t'
+  const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
+  /** What stands beside several rows, by its column. */
+  const beside = new Map<number, string>()
+  const told: Column[][] = []
+  return makeParagraph(
+    rows.flatMap((row, at) => {
+      const columns: Column[] = []
+      const line = [
+        ...makeRun(at > 0 ? '\n' : ''),
+        ...listNearest(row, 'w:tc').flatMap((cell) => {
+          const place = columns.length
+          // Some programs write 0 for a cell of one column.
+          const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) || 1, MOST_COLUMNS)
+          const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
+          const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
+          const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
+          const text = readWritten(words)
+          const isName = belongsToEachRow(readPlain(text))
+          if (!goesOn) beside.set(place, merge && isName ? text : '')
+          const further = isName ? listFurtherColumns(told, place, place + width - 1) : []
+          const covered = Array.from({ length: width - 1 }, (_, next) =>
+            further.includes(place + next + 1) ? text : undefined,
+          )
+          columns.push(text, ...covered)
+          if (!isInRow) keepColumn(words, place)
+          return [
+            ...makeRun(place > 0 ? gap : ''),
+            ...words,
+            ...makeRun(covered.map((again = '') => gap + again).join('')),
+          ]
+        }),
+      ]
+      told.push(columns)
+      return line
+    }),
+  )
+}

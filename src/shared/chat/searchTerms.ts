@@ -1,0 +1,78 @@
+/** What of a question is looked for in a document: its clauses and words. */
+import { readChineseNumber } from '../chineseNumbers.ts'
+import { dropParts } from './partNumbers.ts'
+
+/** Whoever asks politely names the person at the end: the pieces of a long question come to dozens. */
+const MAX_SEARCH_TERMS = 100
+/** Longer runs of Chinese characters count by their pieces as well. */
+const SPLIT_RUN = 3
+/** A clause by its number says more than all other words of a question. */
+const CLAUSE_WEIGHT = 200
+/** It is the clause itself, and no mention of it. */
+const OWN_CLAUSE_WEIGHT = 10_000
+
+/** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n]{1,2}(?=\p{Script=Han})/gu
+
+/** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
+export const readWords = (text: string): string => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
+
+/** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
+const CLAUSE =
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
+const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
+
+/** "第四十五条" and "第 ４５ 条" are the same clause. */
+function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
+  if (foreign) return `第${Number(foreign)}条`
+  if (!number) return whole!
+  const digits = number.normalize('NFKC')
+  return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
+}
+
+/** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
+export function extractSearchTerms(query: string): string[] {
+  const clauses = new Set([...dropParts(query).matchAll(CLAUSE)].map(writeClause))
+  const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
+  const terms = new Set<string>()
+  // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".
+  for (const [run] of `${words}\t${readWords(words)}`.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
+    terms.add(run)
+    const characters = /^\w/.test(run) ? [] : [...run]
+    if (characters.length < SPLIT_RUN) continue
+    for (const [at, character] of characters.slice(1).entries()) terms.add(characters[at]! + character)
+  }
+  return [...clauses, ...[...terms].sort((a, b) => b.length - a.length)].slice(0, MAX_SEARCH_TERMS)
+}
+
+function countTerm(text: string, term: string): number {
+  let count = 0
+  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) count += 1
+  return count
+}
+
+function scoreClause(text: string, clause: string): number {
+  // "3. Fees" may be the third clause, or the third point of another one.
+  const number = /^第(\d+)条$/.exec(clause)?.[1]
+  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
+  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
+  for (const found of text.matchAll(CLAUSE)) {
+    if (writeClause(found) !== clause) continue
+    const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
+    score += isOwn ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
+  }
+  return score
+}
+
+export const isClause = (term: string): boolean => WRITTEN_CLAUSE.test(term)
+
+export const weighLength = (term: string): number => Math.min(Math.max(term.length, 2), 12)
+
+/** What each term adds to the score of a passage. */
+export function scoreTerms(text: string, terms: readonly string[]): number[] {
+  const passage = readWords(text)
+  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * weighLength(term)))
+}
+
+export const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
+export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
