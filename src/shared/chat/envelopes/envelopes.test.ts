@@ -457,6 +457,7 @@ describe('files and pictures', () => {
     ].join('\n')
     const { cleanText, attachments } = extractImageAttachmentsFromText(
       `${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`,
+      ['https://x.example/in.png', 'https://x.example/cat.webp'],
     )
     expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([
       ['cat', 'image/webp'],
@@ -464,6 +465,14 @@ describe('files and pictures', () => {
       ['海.jpg', 'image/jpeg'],
     ])
     expect(cleanText).toBe(typed)
+  })
+  it('an attached picture is one, also behind code that nobody closed', () => {
+    const url = 'https://x.example/a.png'
+    const typed = '```js\nlet a = 1\n报错见图'
+    expect(extractImageAttachmentsFromText(`${typed}\n\n${url}`, [url])).toMatchObject({
+      cleanText: typed,
+      attachments: [{ url }],
+    })
   })
   it('gives the agent web addresses only, each once', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
@@ -473,7 +482,7 @@ describe('files and pictures', () => {
   })
   it('bring back a picture with a quote in its name', () => {
     const line = buildImageAttachmentUrlText([attachment({ kind: 'image', url: "https://x.example/Tom's photo.png" })])
-    expect(extractImageAttachmentsFromText(`hi\n\n${line}`)).toMatchObject({
+    expect(extractImageAttachmentsFromText(`hi\n\n${line}`, [line])).toMatchObject({
       cleanText: 'hi',
       attachments: [{ name: "Tom's photo.png", url: line }],
     })
