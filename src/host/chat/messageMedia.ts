@@ -47,6 +47,7 @@ export function extractChatAttachments(message: UnknownRecord, messageText: stri
     const named = extractTextImages(text, 'host', {
       order: order?.attachments ?? [],
       cloudMaterials: cloud?.materials ?? [],
+      imageAttachments: images?.attachments ?? [],
     })
     text = named.cleanText
     add(named.attachments)

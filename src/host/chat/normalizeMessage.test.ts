@@ -60,7 +60,7 @@ test('the attachments of a user turn are its own pictures and files, each once',
     { type: 'image', data: 'QUJD' },
   ]
   const turn = normalizeChatMessage({ role: 'user', content })
-  expect(turn.text).toBe('see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png')
+  expect(turn.text).toBe(content[0]!.text)
   expect(turn.attachments).toMatchObject([
     { name: 'cat', url: 'https://a.example/1.png', id: expect.stringMatching(/^image-url-0-[0-9a-z]+$/) },
     { name: '2.png' },

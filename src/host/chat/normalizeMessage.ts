@@ -13,9 +13,9 @@ import {
   mergeExternalImageEntries,
 } from '#shared/chat/media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
-import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
 import { isInjectedMessage, isStoppedReply, readFailure, readTurns } from '#shared/chat/runEnds.ts'
+import { marksCompaction } from '#shared/chat/textRules.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -30,17 +30,18 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
   const role = normalizeChatMessageRole(message, messageText)
   const isUser = role === 'user'
   const isAssistant = role === 'assistant'
-  const externalSource = isUser ? resolveChatMessageExternalSource(message, messageText) : undefined
+  const isOwn = isSentByClient(message)
+  const externalSource = isUser && !isOwn ? resolveChatMessageExternalSource(message, messageText) : undefined
 
   const parts = readTurnParts(role, messageText, 'host')
-  const compaction = message.__brimletMetaType === 'compaction' || isCompactionText(messageText)
+  const compaction = message.__brimletMetaType === 'compaction' || marksCompaction(role, messageText, isOwn)
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content, 'host') : []
   const offset = readOffset(message.__brimletTranscriptOffset)
   const failure = isAssistant ? readFailure(message, messageText === '' && contentImages.length === 0) : ''
 
   const record = {
     role,
-    text: sanitizeChatText(role, parts.text, { compaction, externalSource }),
+    text: sanitizeChatText(role, parts.text, { compaction, isOwn, externalSource }),
     attachments: extractChatAttachments(message, messageText),
     externalImages: isAssistant ? mergeExternalImageEntries([parts.mediaImages, contentImages], 'host') : [],
     cloudMaterials: parts.cloudMaterials,
@@ -54,7 +55,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
   return {
     ...record,
     id: readMessageId(message) || buildMessageFallbackId(message, record, 'host'),
-    internalRuntimeContext: isUser && isInternalSubagentRelay(messageText, message),
+    internalRuntimeContext: isUser && !isOwn && isInternalSubagentRelay(messageText, message),
     idempotencyKey: readText(message.idempotencyKey),
     preferredSkills: parts.preferredSkills,
     diriDuzuMediaImages: parts.mediaImages.length > 0,
@@ -79,7 +80,7 @@ export function normalizeChatMessagesForSession(messages: readonly unknown[], se
   const session = sessionId.trim()
   const records = messages.map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
   return dedupeDiriDuzuAssistantMediaProxyMessages(
-    readTurns(records, messages).filter((message) => !message.internalRuntimeContext || isSentByClient(message)),
+    readTurns(records, messages).filter((message) => !message.internalRuntimeContext),
     'host',
   )
 }

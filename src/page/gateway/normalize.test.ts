@@ -21,12 +21,13 @@ test('a picture that the envelope lists and a block inlines is one attachment', 
 
 test('a picture of the material library stays a material only', () => {
   const url = 'https://a.example/cloud.png'
+  const text = `look at ${url}`
   const record = normalizeGatewayMessage({
     role: 'user',
-    text: `look\n\n${url}`,
+    text,
     cloudMaterials: [{ id: 7, name: 'sky', assetType: 'image', ossUrl: url }],
   })
-  expect(record).toMatchObject({ text: 'look', attachments: [], cloudMaterials: [{ id: '7', ossUrl: url }] })
+  expect(record).toMatchObject({ text, attachments: [], cloudMaterials: [{ id: '7', ossUrl: url }] })
 })
 
 test('a later material wins but keeps the address', () => {

@@ -1,5 +1,6 @@
 import { normalizeCloudMaterial, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
+import { isSentByClient } from '#shared/chat/anchors.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import {
   extractAttachmentsFromContent,
@@ -7,7 +8,6 @@ import {
   isAssistantMediaProxy,
   mergeExternalImageEntries,
 } from '#shared/chat/media.ts'
-import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { ChatAttachment, CloudMaterial, PageChatMessage } from '#shared/chat/record.ts'
 import {
   extractGatewayRawText,
@@ -17,6 +17,7 @@ import {
   sanitizeGatewayText,
 } from '#shared/chat/pageText.ts'
 import { isInjectedMessage, isStoppedReply, readFailure } from '#shared/chat/runEnds.ts'
+import { marksCompaction } from '#shared/chat/textRules.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta, findToolCallBlock } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -70,10 +71,11 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
   const role = normalizeGatewayRole(message, rawText)
   const isUser = role === 'user'
   const isAssistant = role === 'assistant'
-  const externalSource = isUser ? resolveGatewayMessageExternalSource(message, rawText) : undefined
+  const isOwn = isSentByClient(message)
+  const externalSource = isUser && !isOwn ? resolveGatewayMessageExternalSource(message, rawText) : undefined
 
   const parts = readTurnParts(role, rawText, 'page')
-  const compaction = Boolean(message.compaction) || isCompactionText(rawText)
+  const compaction = Boolean(message.compaction) || marksCompaction(role, rawText, isOwn)
   const cloudMaterials = mergeGatewayCloudMaterials(message.cloudMaterials, parts.cloudMaterials)
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content) : []
   const timestamp = resolveChatMessageTimestamp(message)
@@ -84,7 +86,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
 
   const record = {
     role,
-    text: sanitizeGatewayText(role, parts.text, { compaction, externalSource }),
+    text: sanitizeGatewayText(role, parts.text, { compaction, isOwn, externalSource }),
     attachments: collectAttachments(message.content, parts, cloudMaterials, isUser),
     externalImages: isAssistant ? mergeExternalImageEntries([parts.mediaImages, contentImages]) : [],
     cloudMaterials,
@@ -106,7 +108,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     optimisticFinal: Boolean(message.optimisticFinal),
     internalRuntimeContext:
       message.internalRuntimeContext === true ||
-      (isUser && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText)),
+      (isUser && !isOwn && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText)),
     preferredSkills: parts.preferredSkills,
     delegatedAgents: parts.delegatedAgents,
     diriDuzuMediaImages: message.diriDuzuMediaImages === true || parts.mediaImages.length > 0,

@@ -16,8 +16,8 @@ export function messageHasRenderableMedia(message: MessageLike): boolean {
 }
 
 /**
- * What somebody sent from here has arrived, also where nothing of it is shown because it reads like a prompt of the gateway's
- * own: it keeps its place in the conversation, and is not drawn.
+ * Somebody sent it from here. Whatever it reads like, it is neither a prompt of the gateway's own nor relayed by a messenger, and
+ * it has arrived, also where nothing of it is shown.
  */
 export const isSentByClient = ({ idempotencyKey }: UnknownRecord | { idempotencyKey: string }): boolean =>
   readText(idempotencyKey).endsWith(':user')

@@ -43,7 +43,11 @@ export function stripDiriDuzuMetadata(text: string): string {
 }
 
 export function extractChatMessageText(message: unknown): string {
-  return isRecord(message) ? readContentText(message.content, stripDiriDuzuMetadata) : ''
+  if (!isRecord(message)) return ''
+  return readContentText(
+    message.content,
+    readChatRole(message.role) === 'assistant' ? trimBlankLines : stripDiriDuzuMetadata,
+  )
 }
 
 function extractChatMessageRawText(message: unknown): string {

@@ -57,7 +57,8 @@ export function normalizeGatewayRole(message: UnknownRecord, rawText: string): C
 
 const PAGE_RULES: SanitizeRules = { contextMarkers: PAGE_CONTEXT_MARKERS, hidesSubagentTasks: false }
 
-const DIRECTIVE = /^\[\[[a-z0-9_:-]+\]\]$/
+/** Of several words, unlike a link of somebody's notes, "[[docker]]", or the matrix "[[5]]". */
+const DIRECTIVE = /^\[\[[a-z]+[_:][a-z0-9_:-]+\]\]$/
 /** A heading of a TOML list looks the same. */
 const CODE_LINE = /^\s*\n\s*[\w."-]+\s*=/
 

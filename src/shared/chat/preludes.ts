@@ -8,6 +8,8 @@ const POST_COMPACTION_MARKERS = [
   'critical rules from agents.md:',
   '## session startup',
 ]
+/** Its others stand further down, and people's own rules for an agent begin with them. */
+const POST_COMPACTION_BEGINNINGS = ['system:', ...POST_COMPACTION_MARKERS.slice(0, 2)]
 const PRE_COMPACTION_MARKERS = ['pre-compaction memory flush.', 'store durable memories now', 'reply with no_reply']
 const RUNTIME_PROMPT_MARKERS = [
   'read heartbeat.md if it exists',
@@ -52,7 +54,11 @@ export function isInternalUserRuntimePrompt(text: string): boolean {
 
 export function isInternalMemoryFlushPrompt(text: string): boolean {
   const lower = readLower(text.trim())
-  if (lower.startsWith('pre-compaction memory flush.')) return true
+  if (
+    lower.startsWith('pre-compaction memory flush.') ||
+    PRE_COMPACTION_MARKERS.every((marker) => lower.includes(marker))
+  )
+    return true
   return lower.includes('memory/') && lower.includes('current time:') && countMarkers(lower, MEMORY_FLUSH_MARKERS) >= 4
 }
 
@@ -82,8 +88,7 @@ const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
 function stripUserPostCompactionPrelude(text: string): string {
   const trimmed = trimBlankLines(text)
   const opening = readLower(stripRuntimeTimestampPrefix(trimmed))
-  const beginsAsPrelude =
-    opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
+  const beginsAsPrelude = POST_COMPACTION_BEGINNINGS.some((beginning) => opening.startsWith(beginning))
   if (!beginsAsPrelude || !POST_COMPACTION_MARKERS.some((marker) => opening.includes(marker))) return trimmed
 
   const lines = trimmed.split(/\r?\n/)
@@ -94,12 +99,6 @@ function stripUserPostCompactionPrelude(text: string): string {
   return trimBlankLines(stripRuntimeTimestampPrefix(words)) || trimmed
 }
 
-function stripUserPreCompactionPrelude(text: string): string {
-  if (isInternalMemoryFlushPrompt(text)) return ''
-  const lower = readLower(text)
-  return PRE_COMPACTION_MARKERS.every((marker) => lower.includes(marker)) ? '' : text
-}
-
 const EXEC_LINE = /^system:\s*\[[^\]]+\]\s*exec\b/i
 const EXEC_COMPLETED = /^system:\s*\[[^\]]+\]\s*exec completed\s*\([^)]+\)\s*::/i
 const NOTICE_STAMP = /\[(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun|\d{4}-\d{2}-\d{2})[^\]]*\]/g
@@ -108,7 +107,7 @@ const stripLeadingMarks = (text: string) => text.replace(/^[\s,:：\-—]+/, '')
 
 /** Removes notes on finished commands and aborted runs, and every other prelude of a user turn. */
 export function stripUserExecPrelude(value: string): string {
-  const text = stripUserPreCompactionPrelude(stripUserPostCompactionPrelude(value))
+  const text = stripUserPostCompactionPrelude(value)
   if (!text) return ''
 
   const lines = text.split(/\r?\n/)

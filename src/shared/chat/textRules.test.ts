@@ -36,6 +36,7 @@ describe('both readers clean a text alike', () => {
     ['a restart notice', 'system', 'Service restart', ''],
     ['the same words of the user', 'user', 'service restart', 'service restart'],
     ['a compaction mark', 'user', 'Compaction', '整理记忆中'],
+    ['the English for 压实', 'assistant', 'Compaction', 'Compaction'],
     ['a text about compaction', 'user', 'Compaction is done', 'Compaction is done'],
     ['a heartbeat', 'user', 'Read HEARTBEAT.md if it exists. HEARTBEAT_OK. Current time: 1. Workspace context', ''],
     [
@@ -77,6 +78,12 @@ describe('both readers clean a text alike', () => {
     ['a stamped refresh', 'user', `${STAMP} Session was just compacted.\nRead it.\n${STAMP} go\n\non`, 'go\n\non'],
     ['a refreshed context without a stamp', 'user', 'System: [x] note\n## Session Startup\nRead it.\ngo on', 'go on'],
     [
+      "rules of people's own",
+      'user',
+      '## Session Startup\n\n1. Read SOUL.md\n\n改一下',
+      '## Session Startup\n\n1. Read SOUL.md\n\n改一下',
+    ],
+    [
       'words about the refresh',
       'user',
       'What does this mean?\n## Session Startup\nPlease explain.',
@@ -92,7 +99,7 @@ describe('both readers clean a text alike', () => {
 
 describe('reply directives', () => {
   test.each<[ChatRole, string, string]>([
-    ['assistant', '[[reply_to:12]] [[silent]] done [[SKILL_INLINE:pdf|PDF]]', 'done [[SKILL_INLINE:pdf|PDF]]'],
+    ['assistant', '[[reply_to:12]] [[audio_as_voice]] done [[SKILL_INLINE:pdf|PDF]]', 'done [[SKILL_INLINE:pdf|PDF]]'],
     ['assistant', 'done\n[[audio_as_voice]]', 'done'],
     ['assistant', '[[reply_to:12]]', '[[reply_to:12]]'],
   ])('of %s: %j shows %j', (role, text, expected) => {
@@ -102,7 +109,8 @@ describe('reply directives', () => {
   test.each<[ChatRole, string]>([
     ['assistant', '```toml\n[[bin]]\nname = "a"\n```'],
     ['assistant', '[[bin]]\nname = "a"'],
-    ['assistant', 'see [[wiki]] there'],
+    ['assistant', '[[2027-01-01]] 相关笔记：[[docker]]'],
+    ['assistant', 'x = [[5]]'],
     ['assistant', '[[Wiki]] and [[Wiki]]'],
     ['user', 'change it to [[bin]]'],
     ['user', '[[todo]] 买牛奶'],

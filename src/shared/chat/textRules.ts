@@ -34,6 +34,8 @@ export function readChatRole(role: unknown): ChatRole | undefined {
 
 export interface SanitizeOptions {
   compaction?: boolean
+  /** Sent from here: whatever it reads like, somebody typed it. */
+  isOwn?: boolean
   externalSource?: ExternalChannelSource
 }
 
@@ -49,6 +51,10 @@ const SILENT_WORDS = ['no_reply', 'heartbeat_ok']
 export const isSilentSoFar = (text: string) =>
   text.length < 20 && SILENT_WORDS.some((word) => word.toUpperCase().startsWith(text.trim()))
 
+/** "Compaction" is also the English for 压实, which people ask for. */
+export const marksCompaction = (role: ChatRole, text: string, isOwn = false): boolean =>
+  role !== 'assistant' && !isOwn && isCompactionText(text)
+
 /** What of a message's text is meant for the user's eyes. */
 export function sanitizeTextByRole(
   role: ChatRole,
@@ -62,8 +68,9 @@ export function sanitizeTextByRole(
     if (role === 'system' && word === 'service restart') return ''
     if (role === 'assistant' && SILENT_WORDS.includes(word)) return ''
   }
-  if (options.compaction || isCompactionText(text)) return COMPACTION_LABEL
+  if (options.compaction || marksCompaction(role, text, options.isOwn)) return COMPACTION_LABEL
   if (role !== 'user') return text
+  if (options.isOwn) return stripUserExecPrelude(text)
   if (hasInternalContextText(text, rules.contextMarkers)) return ''
   if (isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)) return ''
   if (rules.hidesSubagentTasks && isInternalSubagentTaskPrompt(text)) return ''

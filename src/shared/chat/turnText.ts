@@ -44,12 +44,17 @@ const HOST_IMAGE_RULES: TextImageRules = {
 }
 
 /** What the turn's envelopes told of it before. */
-type KnownPictures = Pick<TurnParts, 'order' | 'cloudMaterials'>
+type KnownPictures = Pick<TurnParts, 'order' | 'cloudMaterials' | 'imageAttachments'>
 
 /** What documents say is passed over: a price list names hundreds of pictures, none of which the user has sent. */
-export function extractTextImages(text: string, side: ReaderSide, { order, cloudMaterials }: KnownPictures) {
+export function extractTextImages(
+  text: string,
+  side: ReaderSide,
+  { order, cloudMaterials, imageAttachments }: KnownPictures,
+) {
   const pictures = [
     ...order.flatMap(({ kind, url }) => (kind === 'image' && url ? url : [])),
+    ...imageAttachments.map(({ url }) => url),
     ...cloudMaterials.flatMap(({ assetType, ossUrl }) => (assetType === 'Image' && ossUrl ? ossUrl : [])),
   ]
   const extract = (words: string) =>

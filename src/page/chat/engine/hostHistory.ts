@@ -131,17 +131,15 @@ function completeHostMessages(messages: readonly ChatMessage[]): PageChatMessage
       const delegation = isUser
         ? extractInjectedAgentDelegationPayload(order.cleanText)
         : { text: order.cleanText, agents: [] }
-      const { sourceChannel, sourceMessageId, sourceChatId, sourceSenderId, sourceLabel } = message
-      const externalSource = sourceChannel
-        ? { sourceChannel, sourceMessageId, sourceChatId, sourceSenderId, sourceLabel }
-        : undefined
       return resolveMediaForClient({
         ...message,
         role,
-        text: sanitizeGatewayText(role, delegation.text, { compaction: message.compaction, externalSource }),
+        // The host has taken off what stood before a user's words. Once more, and a log would lose its first time.
+        text: isUser ? delegation.text : sanitizeGatewayText(role, delegation.text, { compaction: message.compaction }),
         attachments: mergeAttachmentsByInjectedOrder(order.attachments, message.attachments),
         internalRuntimeContext:
-          message.internalRuntimeContext || isDiriDuzuInternalContextMessage({ role }, message.text),
+          message.internalRuntimeContext ||
+          (!isSentByClient(message) && isDiriDuzuInternalContextMessage({ role }, message.text)),
         delegatedAgents: delegation.agents,
         renderKey: message.id,
         clientRunId: '',

@@ -53,12 +53,11 @@ const material = attach('海报', {
   url: 'https://cloud.example/7',
 })
 
-/** Each with the names of what is shown beside it, or nothing where the gateway itself writes such words to its agents. */
+/** Each with the names of what is shown beside it. Some read like what the gateway itself writes to its agents. */
 const CONTENTS: ((name: string) => {
   body: string
   attachments?: ChatAttachment[]
   beside?: string[]
-  isHidden?: true
 })[] = [
   (name) => ({ body: `把 https://example.com/logo.png 放到首页，${name}`, beside: ['logo.png'] }),
   (name) => ({ body: name, attachments: [attachDocument('报价.pdf', '图样见 https://example.com/a.png')] }),
@@ -73,9 +72,9 @@ const CONTENTS: ((name: string) => {
   (name) => ({ body: '', attachments: [attach(`${name}.png`)] }),
   (name) => ({ body: `${name} ${'很长'.repeat(3_000)}` }),
   (name) => ({ body: `[[QUELVAR_USER_PROMPT_START]] ${name} [[QUELVAR_CLOUD_MATERIALS_END]]` }),
-  (name) => ({ body: `${HEARTBEAT}\n这是什么？${name}`, isHidden: true }),
-  (name) => ({ body: `Pre-compaction memory flush. 是什么意思？${name}`, isHidden: true }),
-  (name) => ({ body: `[message_id: om_${name.replace(' ', '')}]`, isHidden: true }),
+  (name) => ({ body: `${HEARTBEAT}\n这是什么？${name}` }),
+  (name) => ({ body: `Pre-compaction memory flush. 是什么意思？${name}` }),
+  (name) => ({ body: `[message_id: om_${name.replace(' ', '')}]` }),
 ]
 /** No longer than what tells one from another: of the longest texts the gateway's history has the beginning. */
 const describe = (text: string, names: readonly string[]) =>
@@ -269,9 +268,9 @@ async function play(seed: number) {
         const agentId = client.agentId()
         if (isEmpty(drafts.get(agentId))) {
           const name = dice.is(0.3) ? 'Go on' : `Question ${++count}`
-          const { body, attachments = [], beside = attachments.map((each) => each.name), isHidden } = rollContent(name)
+          const { body, attachments = [], beside = attachments.map((each) => each.name) } = rollContent(name)
           typed.push(`${agentId}: ${name}`)
-          sent.set(name, isHidden ? [] : [describe(body, beside)])
+          sent.set(name, [describe(body, beside)])
           drafts.set(agentId, { body, attachments })
         }
         return client.sending.sendAgentChat()

@@ -1,5 +1,6 @@
 import { isRecord, readFirstText, readList, readText } from '../../values.ts'
 import type { AgentMention, EnvelopeFinding } from '../record.ts'
+import { removeCode } from '../codeBlocks.ts'
 import { trimBlankLines } from '../text.ts'
 import { AGENT_DELEGATION, buildEnvelope, parseMetadata, prependToTurn, stripEnvelopes } from './frame.ts'
 import { mergeAgentMentions, type AgentLike } from './inlineSentinels.ts'
@@ -108,29 +109,39 @@ export interface NamedAgent {
   identity?: unknown
 }
 
-/** "不要让" and "别叫", but not "要不让", "能不能让" or "分别叫". */
-const REFUSAL = String.raw`(?:(?<![能要想用会该何])不(?:要|用|必|能|想|许|准|会|该)?|(?<![分特个级])别|勿|无需|没有?)(?:再|去)?`
-const NAMING_VERBS = String.raw`(?<!${REFUSAL})(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
+/** "不要让", "别把这个交给", but not "要不让", "能不能让" or "分别叫". */
+const REFUSAL = String.raw`(?<![能要想用会该何])不(?:要|用|必|能|想|许|准|会|该|需要)?|(?<![分特个级类识性差告])别|勿|无需|没有?`
+/** "谁让老周改的", "昨天让老周写的方案在哪": the work is asked or told about. */
+const MENTION = '谁|为什么|怎么|要不要|该不该|上次|昨天|刚才|刚刚|已经'
+const NAMING_VERBS = String.raw`(?<!(?:${REFUSAL}|${MENTION})(?:再|去|我|你)?(?:[把将][^，。！？；\n]{1,30})?)(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
 
 /** In a longer message, what the user asks for stands at its ends; between them lies the text that it is about. */
-const MATERIAL_LENGTH = 1000
+const MATERIAL_LENGTH = 500
+/** "翻译成英文：" and all that follows. */
+const TEXT_WORK = /(?:译|润色|改|[续扩缩]写|校对|总结|整理|点评)[^，。！？；\n]{0,12}[：:][^]*/
+const QUOTATION = /[“「『《‘"]([^“”「」『』《》‘’"\n]*)[”」』》’"]/g
+/** "> 让小美来", "[2027-01-01 09:30] 张三：让小美来" */
+const QUOTED_LINE = /^(?:>|\[\d)/
 
-/** The message without what it only quotes. A name alone in quotation marks stays: 让“小美”写. */
+/** The message without the text that it is about. A name alone in quotation marks stays: 让“小美”写. */
 function keepInstructions(text: string, names: ReadonlyMap<string, unknown>): string {
-  const paragraphs = text.trim().split(/\s*\n\s*/)
+  const paragraphs = removeCode(text)
+    .replace(TEXT_WORK, '')
+    .trim()
+    .split(/\s*\n\s*/)
   const asked = text.length > MATERIAL_LENGTH ? [paragraphs[0], paragraphs.at(-1)] : paragraphs
   return asked
+    .filter((paragraph = '') => !QUOTED_LINE.test(paragraph))
     .join('\n')
-    .replace(/[“「『]([^“”「」『』\n]*)[”」』]/g, (quoted, inner: string) =>
-      names.has(foldName(inner)) ? quoted : '\0',
-    )
+    .replace(QUOTATION, (quoted, inner: string) => (names.has(foldName(inner)) ? quoted : '\0'))
 }
 
 const foldName = (name: string) => name.trim().toLocaleLowerCase('zh-CN')
 
 /**
  * Agents that the text names after a verb, longest name first. A name that two agents share names neither, and whoever
- * names "文案小美" has not named "文案".
+ * names "文案小美" has not named "文案". The main agent reads the words, too: what is passed over here it may still hand on, but
+ * what is named here it must.
  */
 export function resolveExplicitNamedAgentMentions(
   text: string,

@@ -453,6 +453,7 @@ describe('files and pictures', () => {
     ].join('\n')
     const { cleanText, attachments } = extractImageAttachmentsFromText(
       `${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`,
+      ['https://x.example/in.png', 'https://x.example/cat.webp'],
     )
     expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([
       ['cat', 'image/webp'],
@@ -460,6 +461,14 @@ describe('files and pictures', () => {
       ['海.jpg', 'image/jpeg'],
     ])
     expect(cleanText).toBe(typed)
+  })
+  it('an attached picture is one, also behind code that nobody closed', () => {
+    const url = 'https://x.example/a.png'
+    const typed = '```js\nlet a = 1\n报错见图'
+    expect(extractImageAttachmentsFromText(`${typed}\n\n${url}`, [url])).toMatchObject({
+      cleanText: typed,
+      attachments: [{ url }],
+    })
   })
   it('gives the agent web addresses only, each once', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
@@ -469,7 +478,7 @@ describe('files and pictures', () => {
   })
   it('bring back a picture with a quote in its name', () => {
     const line = buildImageAttachmentUrlText([attachment({ kind: 'image', url: "https://x.example/Tom's photo.png" })])
-    expect(extractImageAttachmentsFromText(`hi\n\n${line}`)).toMatchObject({
+    expect(extractImageAttachmentsFromText(`hi\n\n${line}`, [line])).toMatchObject({
       cleanText: 'hi',
       attachments: [{ name: "Tom's photo.png", url: line }],
     })
@@ -582,6 +591,9 @@ describe('pills and mentions', () => {
     ['不要让写作写，别再叫 Writer，也不用写作助手', []],
     ['能不能让写作改一下？要不请 Writer 译，或者分别让写作助手看看', ['Writer', '写作助手', '写作']],
     ['润色：\n　　“让写作去看看船。”沈砚秋说。', []],
+    ['别把这个交给写作。谁让写作改的？昨天让 Writer 写的方案在哪？', []],
+    ['翻译成英文：请 Writer 明天来开会', []],
+    ['> 让写作来\n[2027-01-01 09:30] 张三：让写作去吧\n《让写作去撑船》\n周五之前把这些交给 Writer', ['Writer']],
     [
       `把“写作”这一章润色，再让“写作”看看：\n${'沈砚秋请 Writer 喝酒。\n'.repeat(80)}最后让写作助手校对`,
       ['写作助手', '写作'],

@@ -224,12 +224,12 @@ export function extractImageAttachmentsFromText(
   if (!/https?:\/\//i.test(text)) return { cleanText: trimBlankLines(text), attachments }
 
   const listed = new Map(pictures.map((url) => [normalizeImageUrlCandidate(url), normalizePublicHttpsUrl(url)]))
-  const seen = new Map<string, boolean>()
+  const seen = new Set<string>()
   const offer = (candidate: string, name = '') => {
     const found = normalizeImageUrlCandidate(candidate)
     if (seen.has(found)) return
-    seen.set(found, listed.has(found) || rules.isImageUrl(found))
-    if (!seen.get(found)) return
+    seen.add(found)
+    if (!listed.has(found) && !rules.isImageUrl(found)) return
     const url = listed.get(found) ?? found
     const index = attachments.length
     attachments.push({
@@ -242,15 +242,16 @@ export function extractImageAttachmentsFromText(
       url,
     })
   }
-  const words = removeCode(text)
-  for (const [, name, url, closing] of words.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
-  for (const [url] of words.matchAll(BARE_ADDRESS)) offer(url)
-  if (attachments.length === 0) return { cleanText: trimBlankLines(text), attachments }
-
   const lines = text.trimEnd().split('\n')
   const last = lines.findLastIndex(
-    (line) => !LINE_WITH_ADDRESS.test(line) || seen.get(normalizeImageUrlCandidate(line)) !== true,
+    (line) => !LINE_WITH_ADDRESS.test(line) || !listed.has(normalizeImageUrlCandidate(line)),
   )
-  const typed = last < 0 || !lines[last]!.trim() ? lines.slice(0, last + 1).join('\n') : text
+  const end = last < 0 || !lines[last]!.trim() ? last + 1 : lines.length
+  const typed = end < lines.length ? lines.slice(0, end).join('\n') : text
+  const words = removeCode(typed)
+  for (const [, name, url, closing] of words.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
+  for (const [url] of words.matchAll(BARE_ADDRESS)) offer(url)
+  // Not everybody closes the code that they paste, and what follows it is none.
+  for (const line of lines.slice(end)) offer(line)
   return { cleanText: trimBlankLines(typed), attachments }
 }
