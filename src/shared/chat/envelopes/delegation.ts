@@ -117,8 +117,6 @@ const NAMING_VERBS = String.raw`(?<!(?:${REFUSAL}|${MENTION})(?:再|去|我|你)
 
 /** In a longer message, what the user asks for stands at its ends; between them lies the text that it is about. */
 const MATERIAL_LENGTH = 500
-/** "翻译成英文：" and all that follows. */
-const TEXT_WORK = /(?:译|润色|改|[续扩缩]写|校对|总结|整理|点评)[^，。！？；\n]{0,12}[：:][^]*/
 const QUOTATION = /[“「『《‘"]([^“”「」『』《》‘’"\n]*)[”」』》’"]/g
 /** "> 让小美来", "[2027-01-01 09:30] 张三：让小美来" */
 const QUOTED_LINE = /^(?:>|\[\d)/
@@ -126,7 +124,6 @@ const QUOTED_LINE = /^(?:>|\[\d)/
 /** The message without the text that it is about. A name alone in quotation marks stays: 让“小美”写. */
 function keepInstructions(text: string, names: ReadonlyMap<string, unknown>): string {
   const paragraphs = removeCode(text)
-    .replace(TEXT_WORK, '')
     .trim()
     .split(/\s*\n\s*/)
   const asked = text.length > MATERIAL_LENGTH ? [paragraphs[0], paragraphs.at(-1)] : paragraphs
