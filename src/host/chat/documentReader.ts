@@ -30,7 +30,7 @@ import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings, listStarts } from './pdfRulings.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
-import { partAtSides, placeLetters, readLetterWidths } from './pdfWidths.ts'
+import { partCells, placeLetters, readLetterWidths } from './pdfWidths.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -205,7 +205,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const widths = readLetterWidths(drawing, OPS)
     const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
-    const parted = partAtSides(ordered, rulings.upright, listStarts(drawing, OPS), widths)
+    const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
     const placed = isSheet ? putLateCellsBack(parted) : parted
     const written = writeOutExponents(drawGaps(placed, rulings.across, widths))
     const answered = writeOutNotes(writeOutForm(written, laidOver), marks, widths)

@@ -64,7 +64,7 @@ const LEAST_ROWS = 3
 const isWithin = (place: number, { start, end }: Span) => place > start - THICKEST && place < end + THICKEST
 /** Turned letters belong to no line of a cell. */
 const isWord = ({ str, transform }: PdfTextItem) => Boolean(str?.trim()) && transform?.[1] === 0
-const baseOf = ([piece]: Line) => piece!.transform![5]!
+const baseOf = (line: Line) => line.find(isWord)!.transform![5]!
 const spanOf = (piece: PdfTextItem): Span => ({ start: startOf(piece), end: endOf(piece) })
 
 function findFrames({ across, upright }: Rulings): Set<Frame> {
@@ -200,23 +200,23 @@ function partCell(cell: Cell, grid: Grid): Cell[] {
 }
 
 /** The names of columns may stand above all edges. */
-function findNames(lines: readonly Line[], grid: Grid): Cell[][] {
+function findNames(lines: readonly Line[], grid: Grid): Cell[] {
   const { columns, rows } = grid
-  const box = { left: 0, right: columns.length - 2, top: 0, bottom: 0 }
   const found: Cell[][] = []
   let edge = rows.at(-1)!
   const above = [...lines.entries()]
     .filter(([, line]) => line.some(isWord) && baseOf(line) > edge)
     .toSorted(([, one], [, other]) => baseOf(one) - baseOf(other))
   for (const [place, line] of above) {
-    const cells =
-      baseOf(line) - edge < HIGHEST_LINE * heightOf(line[0]!) ? readColumns(line, place, box, grid) : undefined
+    if (baseOf(line) - edge > HIGHEST_LINE * heightOf(line.find(isWord)!)) break
+    const row = -1 - found.length
+    const cells = readColumns(line, place, { left: 0, right: columns.length - 2, top: row, bottom: row }, grid)
     if (!cells) break
     found.push(cells)
     edge = baseOf(line)
   }
   const last = found.findLastIndex(({ length }) => length >= LEAST_COLUMNS && length > (columns.length - 1) / 2)
-  return found.slice(0, last + 1).toReversed()
+  return found.slice(0, last + 1).flat()
 }
 
 /** From the top down, also where their words were drawn at different times. */
@@ -253,19 +253,21 @@ function holdRows(cells: readonly Cell[], { columns }: Grid): boolean {
 }
 
 function writeTable(cells: readonly Cell[], { columns }: Grid): string {
-  const height = Math.max(...cells.map(({ bottom }) => bottom)) + 1
-  const written = Array.from({ length: height }, () => columns.slice(1).map(() => ''))
+  const first = Math.min(...cells.map(({ top }) => top))
+  const last = Math.max(...cells.map(({ bottom }) => bottom))
+  const written = Array.from({ length: last - first + 1 }, () => columns.slice(1).map(() => ''))
   const read = cells.map((cell) => ({ ...cell, own: readLines(cell) }))
   const widths = Map.groupBy(read, ({ left, right }) => `${left} ${right}`)
   for (const { left, right, top, own } of read) {
     const beside = widths.get(`${left} ${right}`)!.flatMap((cell) => cell.own)
     const widest = Math.max(...beside.map(({ start, end }) => end - start))
-    written[top]![left] = own.length === 1 ? joinPieces(own[0]!.pieces) : joinLinesOfCell(own, widest)
+    written[top - first]![left] = own.length === 1 ? joinPieces(own[0]!.pieces) : joinLinesOfCell(own, widest)
   }
   const merged = cells.filter(({ left, right, top, bottom }) => right > left || bottom > top)
   repeatMergedTexts(
     written,
     merged.map(({ left, right, top, bottom }) => ({ s: { c: left, r: top }, e: { c: right, r: bottom } })),
+    { c: 0, r: first },
   )
   const used = columns.flatMap((start, at) =>
     columns[at + 1]! - start > NARROWEST_COLUMN || written.some((row) => row[at]) ? [at] : [],
@@ -294,13 +296,7 @@ export function readFrames(lines: readonly Line[], rulings: Rulings): { tables: 
     for (const [, row] of [...Map.groupBy(cells, ({ top }) => top)].toSorted(([one], [other]) => one - other))
       if (holdRows(row, grid)) parts.push([])
       else parts.at(-1)!.push(...row)
-    const names = cells.length > 0 ? findNames(rest, grid) : []
-    const named = (parts[0] ?? []).map((cell) => ({
-      ...cell,
-      top: cell.top + names.length,
-      bottom: cell.bottom + names.length,
-    }))
-    parts[0] = [...names.flatMap((row, at) => row.map((cell) => ({ ...cell, top: at, bottom: at }))), ...named]
+    if (cells.length > 0) parts[0]!.push(...findNames(rest, grid))
     for (const part of parts) {
       if (!part.some((cell) => part.some((other) => other.top === cell.top && other !== cell))) continue
       const place = Math.min(...part.flatMap((cell) => [...cell.lines.keys()]))

@@ -58,6 +58,7 @@ export function readRow(pieces: readonly PdfTextItem[], line: number, starts: re
       const isNear =
         last &&
         !areAmounts &&
+        !(index === 0 && piece.beginsCell) &&
         !(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
         (index > 0 ||
           start - last.end < NARROWEST_GAP * size ||

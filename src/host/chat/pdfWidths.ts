@@ -47,12 +47,16 @@ export function placeLetters(item: PdfTextItem, widths: LetterWidths) {
 /** Letters may stand closer together than they are wide. */
 const MOST_BLUR = 1.5
 
-/** What stands in two cells side by side, with an edge between them, may come as one piece. */
-export function partAtSides(
+/**
+ * What stands in two cells side by side may come as one piece. There is an edge between them, or a sheet drew each by itself, as it
+ * does with the Chinese and the other words of one cell, too.
+ */
+export function partCells(
   items: readonly PdfTextItem[],
   upright: readonly Ruling[],
   starts: readonly (readonly [x: number, y: number])[],
   widths: LetterWidths,
+  isSheet: boolean,
 ): PdfTextItem[] {
   const write = (x: number, y: number) => `${x.toFixed(1)} ${y.toFixed(1)}`
   const known = new Set(items.map((item) => write(startOf(item), item.transform?.[5] ?? 0)))
@@ -67,19 +71,27 @@ export function partAtSides(
     const sides = upright.filter(
       (side) => side.height > start && side.height < endOf(item) && side.start < base + 1 && side.end > base + 1,
     )
-    if (sides.length === 0) return [item]
+    if (sides.length === 0 && !isSheet) return [item]
     const letters = placeLetters(item, widths).filter(({ first }) => str[first] !== ' ')
+    const isChinese = ({ first }: { first: number }) => str[first]! >= '\u2E80'
     const parts = [{ ...item, hasEOL: false }]
     for (const [x] of byHeight.get(Math.round(base))?.toSorted(([one], [other]) => one - other) ?? []) {
       const at = letters.findIndex((letter) => Math.abs(start + letter.start - x) < MOST_BLUR)
       if (at < 1) continue
       const end = Math.min(start + letters[at - 1]!.end, x)
-      if (!sides.some(({ height }) => height > end - MOST_BLUR && height < x + 0.5)) continue
+      const hasSide = sides.some(({ height }) => height > end - MOST_BLUR && height < x + 0.5)
+      if (!hasSide && !(isSheet && isChinese(letters[at]!) === isChinese(letters[at - 1]!))) continue
       const last = parts.at(-1)!
       const cut = last.str!.length - (str.length - letters[at]!.first)
       parts.push(
         { ...last, str: ' ', width: x - end, transform: transform.with(4, end) },
-        { ...last, str: last.str!.slice(cut), width: endOf(item) - x, transform: transform.with(4, x) },
+        {
+          ...last,
+          str: last.str!.slice(cut),
+          width: endOf(item) - x,
+          transform: transform.with(4, x),
+          beginsCell: true,
+        },
       )
       Object.assign(last, { str: last.str!.slice(0, cut).trimEnd(), width: end - startOf(last) })
     }
