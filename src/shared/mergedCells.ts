@@ -36,3 +36,24 @@ export function listFurtherColumns(above: readonly (readonly Column[])[], first:
   const kinds = new Set(columns.map((at) => readKind(row[at]!)))
   return kinds.size === 1 && !kinds.has(undefined) ? columns.filter((at) => at > first) : []
 }
+
+interface Place {
+  c: number
+  r: number
+}
+
+/** What was merged over several rows or columns stands in the first cell alone, but belongs to each of them. */
+export function repeatMergedTexts(
+  rows: string[][],
+  merges: readonly { s: Place; e: Place }[],
+  start: Place = { c: 0, r: 0 },
+): void {
+  for (const { s, e } of merges) {
+    const [column, at] = [s.c - start.c, s.r - start.r]
+    const text = rows[at]?.[column]
+    if (!text || !belongsToEachRow(text)) continue
+    const columns = [column, ...listFurtherColumns(rows.slice(0, at), column, e.c - start.c)]
+    for (const row of rows.slice(at, e.r - start.r + 1))
+      if (row.some((cell) => cell !== '')) for (const place of columns) row[place] = text
+  }
+}

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
-import { belongsToEachRow, listFurtherColumns } from '#shared/mergedCells.ts'
+import { repeatMergedTexts } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
 import { listNotes, prepareSheets } from '../core/sheetCells.ts'
@@ -28,10 +28,10 @@ import { putLateCellsBack } from './pdfLateCells.ts'
 import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
-import { listRulings } from './pdfRulings.ts'
+import { listRulings, listStarts } from './pdfRulings.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
-import { placeLetters, readLetterWidths } from './pdfWidths.ts'
+import { partCells, placeLetters, readLetterWidths } from './pdfWidths.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -54,17 +54,6 @@ const ROWS_AT_END = 20
 const HIDDEN_ROW = '（隐藏行）'
 const HIDDEN_COLUMN = '（隐藏列）'
 const HIDDEN_SHEET = '（隐藏）'
-
-function repeatMergedTexts(rows: string[][], merges: readonly Range[], start: Range['s']): void {
-  for (const { s, e } of merges) {
-    const [column, at] = [s.c - start.c, s.r - start.r]
-    const text = rows[at]?.[column]
-    if (!text || !belongsToEachRow(text)) continue
-    const columns = [column, ...listFurtherColumns(rows.slice(0, at), column, e.c - start.c)]
-    for (const row of rows.slice(at, e.r - start.r + 1))
-      if (row.some((cell) => cell !== '')) for (const place of columns) row[place] = text
-  }
-}
 
 /** Their names tell it. A title across several columns is none. */
 function markHiddenColumns(rows: string[][], sheet: WorkSheet, start: Range['s']): void {
@@ -202,15 +191,16 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const rulings = listRulings(drawing, OPS)
     const marks = [
       ...laidOver,
-      ...(asksForLines ? findUnderlined(items, rulings, laidOver) : []),
-      ...findStrikes(items, rulings),
+      ...(asksForLines ? findUnderlined(items, rulings.across, laidOver) : []),
+      ...findStrikes(items, rulings.across),
     ]
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const widths = readLetterWidths(drawing, OPS)
     const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
-    const placed = isSheet ? putLateCellsBack(ordered) : ordered
-    const written = writeOutExponents(drawGaps(placed, rulings, widths))
+    const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
+    const placed = isSheet ? putLateCellsBack(parted) : parted
+    const written = writeOutExponents(drawGaps(placed, rulings.across, widths))
     const answered = writeOutNotes(writeOutForm(written, laidOver), marks, widths)
     const text = normalizePdfTextItems(answered, styles, before, rulings)
     pages.push({ text, ...before.edges! })

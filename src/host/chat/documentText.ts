@@ -9,7 +9,8 @@ import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/w
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { cutLines, type PdfTextItem } from './pdfGaps.ts'
 import { joinTables, type PdfPage } from './pdfOverleaf.ts'
-import type { Ruling } from './pdfRulings.ts'
+import { readFrames } from './pdfCells.ts'
+import { NO_RULINGS, type Rulings } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
@@ -73,25 +74,28 @@ export function normalizePdfTextItems(
   items: readonly PdfTextItem[],
   styles: PdfStyles = {},
   before: CodeBefore & TableBefore = {},
-  rulings: readonly Ruling[] = [],
+  rulings: Rulings = NO_RULINGS,
 ): string {
-  const lines = cutLines(items)
+  const { tables: framed, rest: lines } = readFrames(cutLines(items), rulings)
   const code = writeOutCode(lines, styles, before)
   const tables = writeOutTables(
     lines.map((pieces, at) => (code.has(at) ? [] : pieces)),
     before,
-    rulings,
+    rulings.across,
+    framed,
   )
+  const writeLine = (pieces: readonly PdfTextItem[], at: number) =>
+    code.get(at) ??
+    tables.get(at) ??
+    joinPieces(pieces)
+      .split('\n')
+      .map((line) => line.trim())
   return tidyRows(
     lines
-      .flatMap(
-        (pieces, at) =>
-          code.get(at) ??
-          tables.get(at) ??
-          joinPieces(pieces)
-            .split('\n')
-            .map((line) => line.trim()),
-      )
+      .flatMap((pieces, at) => [
+        ...framed.flatMap(({ place, text }) => (place === at ? [`\n${text}\n`] : [])),
+        ...[writeLine(pieces, at)].flat(),
+      ])
       .filter(Boolean)
       .join('\n')
       .replace(/^\n+/, '')

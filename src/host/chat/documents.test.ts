@@ -8,7 +8,7 @@ import { putLateCellsBack } from './pdfLateCells.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import { writeOutForm } from './pdfForm.ts'
-import { placeLetters } from './pdfWidths.ts'
+import { partCells, placeLetters } from './pdfWidths.ts'
 
 describe('PDF files', () => {
   it('give each page with text, Chinese encodings included', async () => {
@@ -282,6 +282,21 @@ describe('PDF files', () => {
       signs('\uf052', 'Wingdings2'),
     ]).toEqual(['μ', '☑±', '☑'])
   })
+  it('tell cells apart that have nothing but an edge between them', async () => {
+    const rows = [
+      ['Item', 'Price', 'Unit'],
+      ['Nuts', '1,200.00', 'kg'],
+    ]
+    const places = [50, 78, 128]
+    const page = rows.map((cells, row) => {
+      const height = 750 - row * 20
+      const words = cells.map((cell, at) => `BT /F 12 Tf ${places[at]} ${height} Td (${cell}) Tj ET`)
+      const edges = [48, 76.5, 126.5, 160].map((x, at, all) => `${x} ${height - 5} ${(all[at + 1] ?? x) - x} 20 re S`)
+      return `() Tj ET ${[...words, ...edges].join(' ')} BT /F 12 Tf ()`
+    })
+    const { data } = await parse('价目.pdf', makePdf([page]))
+    expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+  })
   it('tell overleaf the names of the columns, and the brand where it is sure', async () => {
     const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`
     const names = 'Article|Size|Price'
@@ -372,7 +387,7 @@ describe('PDF files', () => {
   })
   it('keep the rows of tables together and their columns apart, and leave all other lines as they are', () => {
     /** "客户@50" tells where a piece begins, "客户@50/3" in which row. Figures are half as wide as they are high. */
-    const read = (text: string, before = {}, edges: readonly Ruling[] = []) => {
+    const read = (text: string, before = {}, across: readonly Ruling[] = [], upright: readonly Ruling[] = []) => {
       const items = text.split('\n').flatMap((line, row) => {
         const pieces = [...line.matchAll(/(\S.*?)@(\d+)(?:\/([\d.]+))?/g)]
         return pieces.flatMap(([, str = '', x, place = row], at) => {
@@ -381,7 +396,7 @@ describe('PDF files', () => {
           return at === pieces.length - 1 ? [{ ...piece, hasEOL: true }] : [piece, { ...piece, str: ' ' }]
         })
       })
-      return normalizePdfTextItems(items, {}, before, edges)
+      return normalizePdfTextItems(items, {}, before, { across, upright })
     }
     const before = {}
     const ageing = [
@@ -416,9 +431,17 @@ describe('PDF files', () => {
     // A name beside several rows, in the middle of its cell, belongs to each of them. Batches are told in one cell.
     const edge = (place: number, start = 40) => ({ start, end: 400, height: 700 - 20 * place, depth: 0 })
     const edges = [edge(-0.7), edge(0.3), edge(1.3, 145), edge(2.3), edge(3.3, 145), edge(4.3), edge(6.3)]
+    /** Between the columns, from one row to another. */
+    const side = (height: number, from: number, to: number) => ({
+      height,
+      start: 700 - 20 * to,
+      end: 700 - 20 * from,
+      depth: 0,
+    })
+    const listSides = (from: number, to: number, ...places: number[]) => places.map((place) => side(place, from, to))
     const doses =
       '药名@50 体重@150 用量@250\n对乙酰氨基酚@50/1.5\n8kg@150/1 1.2ml@250/1\n11kg@150/2 1.6ml@250/2\n布洛芬@50/3.5\n8kg@150/3 4ml@250/3\n11kg@150/4 5ml@250/4\n蒙脱石散@50/5.5\n37@150/5\n120@150/6\n3g@250/5.5'
-    expect(read(doses, {}, edges)).toBe(
+    expect(read(doses, {}, edges, listSides(-0.7, 6.3, 40, 145, 245, 400))).toBe(
       '药名\t体重\t用量\n对乙酰氨基酚\t8kg\t1.2ml\n对乙酰氨基酚\t11kg\t1.6ml\n布洛芬\t8kg\t4ml\n布洛芬\t11kg\t5ml\n蒙脱石散\t37 120\t3g',
     )
     const payments = '2026-12-01\t转账\t8.50\n'.repeat(90)
@@ -456,7 +479,7 @@ describe('PDF files', () => {
     const small = '村名@50/3 户数@110/3 收入@170/3\nA1@50/4 20@110/4 3,946@170/4\nA2@50/5 31@110/5 1,946@170/5'
     const village = '村名\t户数\t收入\nA1\t20\t3,946\nA2\t31\t1,946'
     const next = '村名\t户数\t收入\nB1\t21\t3,947'
-    for (const [drawn, text, drawnEdges = []] of [
+    for (const [drawn, text, drawnEdges = [], sides = []] of [
       // Each column of a page has its own tables, and below one of them stands text.
       [`${small}\n村名@250/1 户数@310/1 收入@370/1\nB1@250/2 21@310/2 3,947@370/2`, `${village}\n\n${next}`],
       [
@@ -523,15 +546,42 @@ describe('PDF files', () => {
         '周一@50/0 周二@130/0 周三@210/0 周四@290/0 周五@370/0\n苏州店@50/1 无锡店@130/1 杭州店@210/1 南京店@290/1 常州店@370/1\n宁波店@210/2\n下周安排@200/3\n温州店@130/4',
         '周一\t周二\t周三\t周四\t周五\n苏州店\t无锡店\t杭州店\t南京店\t常州店\n\t\t宁波店\n下周安排\n\t温州店',
         [edge(-0.7), edge(0.3), edge(1.3), edge(2.3), edge(3.3), edge(4.3)],
+        [
+          ...listSides(-0.7, 4.3, 40, 400),
+          ...listSides(-0.7, 2.3, 120, 200, 280, 360),
+          ...listSides(3.3, 4.3, 120, 200, 280, 360),
+        ],
+      ],
+      // A meal that is merged over several days belongs to each of them.
+      [
+        '餐次@50/0 周一@130/0 周二@210/0 周三@290/0\n早点@50/1 牛奶@170/1 豆浆@290/1',
+        '餐次\t周一\t周二\t周三\n早点\t牛奶\t牛奶\t豆浆',
+        [edge(-0.7), edge(0.3), edge(1.3)],
+        [...listSides(-0.7, 1.3, 40, 120, 280, 400), side(200, -0.7, 0.3)],
+      ],
+      // The goods on an invoice stand in one frame, and the edges of every other row may be left out.
+      [
+        '购买方@50/0 上海青禾公司@130/0\n名称@50/1 数量@130/1 单价@210/1 金额@290/1\n餐费@50/2 2@130/2 5.00@210/2 10.00@290/2\n运费@50/3 1@130/3 3.00@210/3 3.00@290/3\n合计@50/4 13.00@290/4',
+        '购买方\t上海青禾公司\n\n名称\t数量\t单价\t金额\n餐费\t2\t5.00\t10.00\n运费\t1\t3.00\t3.00\n\n合计\t\t13.00',
+        [edge(-0.7), edge(0.3), edge(3.3), edge(4.3)],
+        [...listSides(-0.7, 4.3, 40, 400), side(120, -0.7, 0.3), ...listSides(3.3, 4.3, 120, 280)],
+      ],
+      // The names of columns may stand above all edges, and a long text goes out of its cell.
+      [
+        '编号@50/0 单位@130/0 备注@210/0\n01@50/1 个@130/1\n02@50/2 上海青禾餐饮公司@130/2',
+        '编号\t单位\t备注\n01\t个\n02\t上海青禾餐饮公司',
+        [edge(0.3), edge(1.3), edge(2.3)],
+        listSides(0.3, 2.3, 40, 120, 200, 400),
       ],
       // Where all cells of a row have several lines, it is one row all the same.
       [
         '姓名@50/0 王芳@110/0 性别@210/0 女@270/0\n民族@50/1 汉@110/1 学历@210/1 本科@270/1\n家庭@50/2\n住址@50/2.7\n上海市嘉定区江桥镇曹安公路一六八五弄@110/2\n十二号@110/2.7',
-        '姓名\t王芳\t性别\t女\n民族\t汉\t学历\t本科\n\n家庭住址 上海市嘉定区江桥镇曹安公路一六八五弄十二号',
+        '姓名\t王芳\t性别\t女\n民族\t汉\t学历\t本科\n家庭住址\t上海市嘉定区江桥镇曹安公路一六八五弄十二号',
         [edge(-0.8), edge(0.3), edge(1.3), edge(3.2)],
+        [...listSides(-0.8, 3.2, 40, 100, 400), ...listSides(-0.8, 1.3, 200, 260)],
       ],
-    ] as [string, string, Ruling[]?][])
-      expect(read(drawn, {}, drawnEdges)).toBe(text)
+    ] as [string, string, Ruling[]?, Ruling[]?][])
+      expect(read(drawn, {}, drawnEdges, sides)).toBe(text)
     for (const lines of [
       '姓名：张伟@50 性别：男@150 年龄：30@250\n电话：138@50 单位：无@150 职务：无@250',
       '1. 下列各数中，比三大而比五小的整数是哪一个？@50\nA. 3@50 B. 4@150 C. 5@250\n2. 下列各数中，比四大而比六小的整数是哪一个？@50\nA. 4@50 B. 5@150 C. 6@250',
@@ -556,6 +606,11 @@ describe('PDF files', () => {
     const read = (items: PdfTextItem[][]) => normalizePdfTextItems(putLateCellsBack(items.flat()))
     expect(read([...early, ...late])).toBe('菜单\n豆皮 8元\n热干面 6元\n3号套餐 20元\n面窝\n蛋酒 5元')
     expect(read([...early, put('停售', 250, 1)])).toBe('菜单\n豆皮\n热干面\n面窝\n蛋酒\n停售')
+    // A price and the note beside it are two cells, "9 元" is one.
+    const note = { width: 40, transform: [10, 0, 0, 10, 50, 700] }
+    const part = (str: string, start: number) =>
+      partCells([{ str, ...note }], [], [[start, 700]], new Map(), true).map((piece) => piece.str)
+    expect([part('10 PN16', 65.7), part('9 元', 67.6)]).toEqual([['10', ' ', 'PN16'], ['9 元']])
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(

@@ -5,6 +5,8 @@ export type PdfTextItem = {
   transform?: readonly number[]
   width?: number
   fontName?: string
+  /** However near it is to what stands before it. */
+  beginsCell?: boolean
 }
 
 /** Wider gaps come as pieces of their own, narrower ones as a blank in theirs; in heights of the letters, like all below. */

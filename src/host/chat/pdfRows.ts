@@ -1,6 +1,5 @@
-import { belongsToEachRow } from '#shared/mergedCells.ts'
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
-import { findGrid } from './pdfGrid.ts'
+import { findRuledRows } from './pdfGrid.ts'
 import type { Ruling } from './pdfRulings.ts'
 import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 
@@ -18,10 +17,10 @@ export interface Word extends Span {
 export type Row = readonly Word[]
 
 /** In heights of the letters, like all below. */
-const NARROWEST_GAP = 0.6
+export const NARROWEST_GAP = 0.6
 /** Closer together are the pieces of a sentence. */
 const SEAM = 0.03
-const HIGHEST_LINE = 1.9
+export const HIGHEST_LINE = 1.9
 /** How much the blanks of a justified line differ at most. */
 const EVEN = 0.06
 /** How many lines above and below show where the columns of a table are. */
@@ -42,7 +41,7 @@ const BULLET = /^[•▪◦‣●■◆➢➤]$/
 
 const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
 
-function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly number[] = []): Row {
+export function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly number[] = []): Row {
   const words: Word[] = []
   let isApart = true
   for (const piece of pieces) {
@@ -59,6 +58,7 @@ function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly 
       const isNear =
         last &&
         !areAmounts &&
+        !(index === 0 && piece.beginsCell) &&
         !(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
         (index > 0 ||
           start - last.end < NARROWEST_GAP * size ||
@@ -170,10 +170,10 @@ const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
 const CHOICE = /^(?:[A-H][.、．]|\p{L}{1,6}[:：])/u
 
 /** Whether the words would have had room in the line above, so that they begin a new cell. */
-function hadRoom(above: Part, part: Part, widest: number): boolean {
+export function hadRoom(above: CellLine & Partial<Part>, part: CellLine, widest: number): boolean {
   const { text, start, end } = part.words[0]!
   // A title stands over the first column, which may be narrower.
-  if (above.columns[0] === 0 && above.end - above.start > widest + LEAST_OVERLAP * above.size) return true
+  if (above.columns?.[0] === 0 && above.end - above.start > widest + LEAST_OVERLAP * above.size) return true
   if (CHOICE.test(text) || (VALUE.test(text) && VALUE.test(above.words.at(-1)!.text))) return true
   const room = widest - (above.end - above.start)
   // No line begins with a comma.
@@ -318,43 +318,27 @@ export function joinLines(
       all,
     ),
   )
-  const grid =
+  const ruled =
     head === undefined
-      ? findGrid(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
-      : undefined
-  const boxed = new Set(grid?.flatMap(({ own }) => own.flatMap(({ lines }) => lines)))
-  const others = parts.filter((part) => !boxed.has(part))
+      ? findRuledRows(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
+      : []
+  const known = new Set(ruled.flat())
+  const others = parts.filter((part) => !known.has(part))
   const read = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
-  const bands = read.map((lines) => ({
-    own: [...Map.groupBy(lines, (part) => part.columns[0]).values()],
-    merged: [] as Part[][],
-    isBoxed: false,
-  }))
-  const gridRows = (grid ?? []).map(({ own, merged }) => ({
-    own: own.map(({ lines }) => [...lines]),
-    merged: merged.map(({ lines }) => [...lines]),
-    isBoxed: true,
-  }))
-  return [...bands, ...gridRows]
-    .map(({ own, merged, isBoxed }) => ({
-      own,
-      merged,
-      isBoxed,
-      height: coverAll(own.flat().map(({ base, size }) => ({ start: base, end: base + size }))),
+  return [...read, ...ruled]
+    .map((lines) => ({
+      lines,
+      height: coverAll(lines.map(({ base, size }) => ({ start: base, end: base + size }))),
     }))
     .toSorted((one, other) => other.height.end - one.height.end)
-    .map(({ own, merged, isBoxed, height }, line) => {
-      const cells = own.map((lines) => joinWords(lines, { line }))
-      const repeated = merged
-        .map((lines) => joinWords(lines, { line }))
-        .filter((words) => belongsToEachRow(words.map(({ text }) => text).join(' ')))
-      return {
-        places: [...new Set(own.flat().map(({ place }) => place))],
-        height,
-        isBoxed,
-        row: [...cells, ...repeated].toSorted(([one], [other]) => one!.start - other!.start).flat(),
-      }
-    })
+    .map(({ lines, height }, line) => ({
+      places: [...new Set(lines.map(({ place }) => place))],
+      height,
+      row: [...Map.groupBy(lines, (part) => part.columns[0]).values()]
+        .map((cell) => joinWords(cell, { line }))
+        .toSorted(([one], [other]) => one!.start - other!.start)
+        .flat(),
+    }))
 }
 
 /** The number of an account goes on in the next line, while "37" and "120" are two. */
@@ -363,20 +347,30 @@ const CUT_CODE = /^\d{8,}$/
 /** Somebody counts: what stands before it has ended. */
 const POINT = /^\d{1,2}[.、](?!\d)/
 
-/** A cell of several lines becomes one word. */
-function joinWords(lines: readonly Part[], cell: Cell): Row {
-  const [first] = lines
-  if (lines.length === 1) return first!.words.map((word) => ({ ...word, cell }))
-  const widest = Math.max(...lines.map(({ start, end }) => end - start))
+interface CellLine extends Span {
+  words: Row
+  size: number
+}
+
+/** `widest` is the longest line that had room there. */
+export function joinLinesOfCell(lines: readonly CellLine[], widest: number): string {
   let text = ''
-  for (const [at, part] of lines.entries()) {
-    const next = part.words.map((word) => word.text).join(' ')
+  for (const [at, line] of lines.entries()) {
+    const next = line.words.map((word) => word.text).join(' ')
     const above = lines[at - 1]
-    const isCut = above && !hadRoom(above, part, widest) && !POINT.test(next)
+    const isCut = above && !hadRoom(above, line, widest) && !POINT.test(next)
     const isWord =
       isCut &&
       (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && CUT_CODE.test(text)))
     text += (text && !isWord ? ' ' : '') + next
   }
-  return [{ ...first!.words[0]!, ...coverAll(lines), text, cell }]
+  return text
+}
+
+/** A cell of several lines becomes one word. */
+function joinWords(lines: readonly Part[], cell: Cell): Row {
+  const [first] = lines
+  if (lines.length === 1) return first!.words.map((word) => ({ ...word, cell }))
+  const widest = Math.max(...lines.map(({ start, end }) => end - start))
+  return [{ ...first!.words[0]!, ...coverAll(lines), text: joinLinesOfCell(lines, widest), cell }]
 }

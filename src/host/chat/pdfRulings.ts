@@ -22,8 +22,10 @@ type Kinds = Readonly<
     | 'paintFormXObjectBegin'
     | 'paintFormXObjectEnd'
     | 'endPath'
-    | 'clip'
-    | 'eoClip',
+    | 'beginText'
+    | 'setTextMatrix'
+    | 'moveText'
+    | 'showText',
     number
   >
 >
@@ -60,6 +62,17 @@ function readFigures(path: ArrayLike<number>): Point[][] {
   return figures
 }
 
+/** Those that lead from the left to the right. */
+function listSides(corners: readonly Point[]): Ruling[] {
+  const top = corners.reduce((highest, [, height]) => Math.max(highest, height), -Infinity)
+  const depth = top - corners.reduce((lowest, [, height]) => Math.min(lowest, height), Infinity)
+  return corners.flatMap(([x, height], at) => {
+    const [nextX, nextHeight] = corners[(at + 1) % corners.length]!
+    const isSide = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > SHORTEST
+    return isSide ? [{ start: Math.min(x, nextX), end: Math.max(x, nextX), height, depth }] : []
+  })
+}
+
 /** One line is often drawn in pieces: for each word, or each cell of a table. */
 function joinRulings(rulings: readonly Ruling[]): Ruling[] {
   const joined: Ruling[] = []
@@ -79,9 +92,15 @@ function joinRulings(rulings: readonly Ruling[]): Ruling[] {
   return joined
 }
 
-/** The edges of cells are drawn as lines, as thin areas, or as frames. Whichever it is, its sides from left to right count. */
-export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruling[] {
-  const rulings: Ruling[] = []
+/** Those from the left to the right, and those from the bottom up, whose place on the line is their height. */
+export interface Rulings {
+  across: readonly Ruling[]
+  upright: readonly Ruling[]
+}
+export const NO_RULINGS: Rulings = { across: [], upright: [] }
+
+/** All steps, each with what leads from its own places to those of the page. */
+function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
   const kept: Matrix[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
   for (const [at, kind] of fnArray.entries()) {
@@ -90,19 +109,38 @@ export function listRulings({ fnArray, argsArray }: Drawing, kinds: Kinds): Ruli
     if (kind === kinds.restore || kind === kinds.paintFormXObjectEnd) matrix = kept.pop() ?? matrix
     if (kind === kinds.transform) matrix = multiply(matrix, values as unknown as Matrix)
     if (kind === kinds.paintFormXObjectBegin && values[0]) matrix = multiply(matrix, values[0] as Matrix)
+    yield { kind, values, matrix }
+  }
+}
+
+/** The edges of cells are drawn as lines, as thin areas, or as frames. Whichever it is, its sides count. */
+export function listRulings(drawing: Drawing, kinds: Kinds): Rulings {
+  const across: Ruling[] = []
+  const upright: Ruling[] = []
+  for (const { kind, values, matrix } of followDrawing(drawing, kinds)) {
     if (kind !== kinds.constructPath || values[0] === kinds.endPath) continue
     const [a, b, c, d, e, f] = matrix
     for (const figure of readFigures((values[1] as (ArrayLike<number> | null)[])[0] ?? [])) {
       const corners = figure.map(([x, y]): Point => [a * x + c * y + e, b * x + d * y + f])
-      const top = corners.reduce((highest, [, height]) => Math.max(highest, height), -Infinity)
-      const depth = top - corners.reduce((lowest, [, height]) => Math.min(lowest, height), Infinity)
-      for (const [index, [x, height]] of corners.entries()) {
-        const [nextX, nextHeight] = corners[(index + 1) % corners.length]!
-        const isRuling = Math.abs(nextHeight - height) < THICKEST && Math.abs(nextX - x) > SHORTEST
-        if (isRuling) rulings.push({ start: Math.min(x, nextX), end: Math.max(x, nextX), height, depth })
-      }
+      across.push(...listSides(corners))
+      upright.push(...listSides(corners.map(([x, y]): Point => [y, x])))
     }
-    if (rulings.length > MOST_RULINGS) return []
+    if (Math.max(across.length, upright.length) > MOST_RULINGS) return NO_RULINGS
   }
-  return joinRulings(rulings)
+  return { across: joinRulings(across), upright: joinRulings(upright) }
+}
+
+/** Where words begin that were put there by themselves: a cell does, and what stands in two of them may come as one piece. */
+export function listStarts(drawing: Drawing, kinds: Kinds): Point[] {
+  const starts: Point[] = []
+  let line: Matrix = [1, 0, 0, 1, 0, 0]
+  let isPut = false
+  for (const { kind, values, matrix } of followDrawing(drawing, kinds)) {
+    if (kind === kinds.beginText) line = [1, 0, 0, 1, 0, 0]
+    if (kind === kinds.setTextMatrix) line = [...(values[0] as Matrix)]
+    if (kind === kinds.moveText) line = multiply(line, [1, 0, 0, 1, ...(values as [number, number])])
+    if (kind === kinds.showText && isPut) starts.push(multiply(matrix, line).slice(4) as unknown as Point)
+    isPut = kind !== kinds.showText && (isPut || kind === kinds.setTextMatrix || kind === kinds.moveText)
+  }
+  return starts
 }

@@ -1,3 +1,4 @@
+import { isSameFrame, type FramedTable } from './pdfCells.ts'
 import { joinPieces } from './pdfCode.ts'
 import type { PdfTextItem } from './pdfGaps.ts'
 import { FIGURE, joinLines, LEAST_COLUMNS, readRows, type Cell, type Row, type Word } from './pdfRows.ts'
@@ -19,6 +20,8 @@ interface Table {
 /** Kept from page to page: overleaf, a table goes on, and a column may be empty there. */
 export interface TableBefore {
   columns?: readonly Column[] | undefined
+  /** Where the columns of a table with edges begin and end. */
+  frame?: readonly number[] | undefined
   edges?: TableEdges
   page?: number
 }
@@ -238,22 +241,12 @@ function findNear(drawn: readonly Row[], places: readonly number[], width: Span)
   return { above: takeNear(own[0]!, -1).toReversed(), below: takeNear(own.at(-1)!, 1) }
 }
 
-/** What stands alone in its row may be a title, too: in the first column, behind its number, or in the middle of all. */
-function isInOwnColumn(row: Row, columns: readonly Column[], isNumbered: boolean): boolean {
-  if (countCells(row) !== 1) return false
-  const { start, end } = coverAll(row)
-  const { size } = row[0]!
-  const [column, other] = findColumns(columns, { start, end, size })
-  if (!column || other || columns.indexOf(column) < (isNumbered ? 2 : 1)) return false
-  const width = coverAll(columns)
-  return Math.abs(column.start - start) < 1 || Math.abs(start + end - width.start - width.end) / 2 > size
-}
-
 /** The tables of a page, by their place among its lines: cells are parted by tabs, as empty ones would be lost otherwise. */
 export function writeOutTables(
   lines: readonly (readonly PdfTextItem[])[],
   before: TableBefore,
   rulings: readonly Ruling[],
+  framed: readonly FramedTable[],
 ): Map<number, string> {
   before.page = (before.page ?? 0) + 1
   const drawn = dropPageNumber(readRows(lines), before.page)
@@ -296,19 +289,11 @@ export function writeOutTables(
     )
     if (isFromPageBefore) edges.goesOn = true
     const tables = findTables(rows, isFromPageBefore ? overleaf : undefined)
-    for (const [index, { columns, places: whole }] of tables.entries()) {
-      const next = tables[index + 1]?.places[0] ?? Infinity
-      const isNumbered = whole.some((at) => FIGURE.test(rows[at]![0]!.text))
-      const alone = groups.flatMap(({ row, isBoxed }, at) =>
-        isBoxed && at > whole[0]! && at < next && !whole.includes(at) && isInOwnColumn(row, columns, isNumbered)
-          ? [at]
-          : [],
-      )
-      const own = [...whole, ...alone].toSorted((one, other) => one - other)
-      for (const at of own) {
+    for (const { columns, places: whole } of tables) {
+      for (const at of whole) {
         // Passages of the text around a table don't need the names of its columns.
         const text = findCells(columns, rows[at]!)?.join('\t').trimEnd() ?? written[at]!
-        written[at] = (at === own[0] ? '\n' : '') + text + (at === own.at(-1) ? '\n' : '')
+        written[at] = (at === whole[0] ? '\n' : '') + text + (at === whole.at(-1) ? '\n' : '')
       }
       before.columns = columns.map((column) => ({ ...column, cells: new Set([{ line: -1 }]) }))
     }
@@ -320,6 +305,17 @@ export function writeOutTables(
     for (const at of [...taken, ...title!, ...next!]) texts.set(at, '')
     const write = (some: readonly number[]) => some.map((at) => joinPieces(lines[at]!).trim())
     texts.set(first, [...write(title!), ...written, ...write(next!)].join('\n'))
+  }
+  const [first, last] = [framed[0], framed.at(-1)]
+  const places = [...texts.keys()]
+  if (first && places.every((place) => place > first.place)) {
+    edges.goesOn = isSameFrame(before.frame, first.edges)
+    edges.above = 0
+  }
+  before.frame = last && places.every((place) => place < last.place) ? last.edges : undefined
+  if (before.frame) {
+    edges.below = 0
+    before.columns = undefined
   }
   return texts
 }
