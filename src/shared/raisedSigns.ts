@@ -1,6 +1,6 @@
-const SIGNS = '0123456789+-−–()nxymkijtabdhs'
-const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻⁽⁾ⁿˣʸᵐᵏⁱʲᵗᵃᵇᵈʰˢ'
-const LOWERED = '₀₁₂₃₄₅₆₇₈₉₊₋₋₋₍₎ₙₓ ₘₖᵢⱼₜₐ    '
+const SIGNS = '0123456789+-−–＋－()nxymkijtabdhs'
+const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻⁺⁻⁽⁾ⁿˣʸᵐᵏⁱʲᵗᵃᵇᵈʰˢ'
+const LOWERED = '₀₁₂₃₄₅₆₇₈₉₊₋₋₋₊₋₍₎ₙₓ ₘₖᵢⱼₜₐ    '
 
 /** As they are when one of them can't be written there. */
 function placeSigns(text: string, placed: string): string {

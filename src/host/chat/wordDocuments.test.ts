@@ -93,7 +93,7 @@ it('tells how far the sizes of a drawing may be off, and takes no formula for th
     ['150^+1_0', '150(+1/0)'],
     ['Ø20^+0^.021_0| mm', 'Ø20(+0.021/0) mm'],
     ['80^+0.5_-0.2|，60_−1^0', '80(+0.5/-0.2)，60(0/−1)'],
-    ['10^8|，H_2|O，x_1^2|，SO_4^2-', '10⁸，H₂O，x₁²，SO₄²⁻'],
+    ['10^8|，H_2|O，x_1^2|，SO_4^2-|，NH_4^＋', '10⁸，H₂O，x₁²，SO₄²⁻，NH₄⁺'],
     ['v_0^2|，x_0^-1|，3^1_0|n，^0_-1|e，∫^0_-1', 'v₀²，x₀⁻¹，3¹₀n，⁰₋₁e，∫⁰₋₁'],
     ['a_n+1|=2a_n|+1，log_2|8，V_max', 'aₙ₊₁=2aₙ+1，log₂8，Vmax'],
     ['亮度比=10^0.4|，F×10^−0.4^m|，3^3.5|x，a^2/3|，10^Δm', '亮度比=10^0.4，F×10^(−0.4m)，3^(3.5)x，a^(2/3)，10^(Δm)'],
@@ -279,7 +279,7 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
     `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
   ])
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2³√(x)；\n\n600×300±2\n\n盖章处',
+    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2 ³√(x)；\n\n600×300±2\n\n盖章处',
   )
 })
 
@@ -495,8 +495,59 @@ it("gives a table's rows as lines, equations as one types them, lines as they en
     },
   )
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302_i−x\u0304)',
+    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302ᵢ−x\u0304)',
   )
+})
+
+it('writes equations on one line so that nobody reckons with other numbers', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const sign = (text: string) => (text.startsWith('<') ? text : `<m:r><m:t>${text}</m:t></m:r>`)
+  const math = (...parts: string[]) => `<m:oMath>${parts.map(sign).join('')}</m:oMath>`
+  /** Its parts in their order, after what is said of it: `acc chr=̇`. */
+  const make = (kind: string, parts: Record<string, string>) => {
+    const [name, ...looks] = kind.split(' ')
+    const said = looks.map((look) => look.replace(/(.+)=(.*)/, '<m:$1 m:val="$2"/>')).join('')
+    const inside = Object.entries(parts).map(([part, text]) => `<m:${part}>${sign(text)}</m:${part}>`)
+    return `<m:${name}><m:${name}Pr>${said}</m:${name}Pr>${inside.join('')}</m:${name}>`
+  }
+  const divide = (num: string, den: string) => make('f', { num, den })
+  const raise = (e: string, sup: string) => make('sSup', { e, sup })
+  const lower = (e: string, sub: string) => make('sSub', { e, sub })
+  const line = (e: string) => make('bar pos=top', { e })
+  const dot = (e: string) => make('acc chr=\u0307', { e })
+  const half = divide('1', '2')
+  /** "^" stands before what is raised. */
+  const field = (says: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"/></w:r>${['eq ', ...says.split('|')]
+      .map(
+        (part) =>
+          `<w:r><w:rPr>${part.startsWith('^') ? '<w:vertAlign w:val="superscript"/>' : ''}</w:rPr><w:instrText>${part.replace('^', '')}</w:instrText></w:r>`,
+      )
+      .join('')}<w:r><w:fldChar w:fldCharType="end"/></w:r>`
+  const lines = [
+    [run('长') + math('1', half) + run('米，用去2') + math(divide('3', '5')) + run('米'), '长1 1/2米，用去2 3/5米'],
+    [run('6÷') + math(divide('3', '4'), '÷', half) + run('，') + math(half, '+', half), '6÷(3/4)÷(1/2)，1/2+1/2'],
+    [math('0.', dot('3')) + run('，') + math('0.', dot('1'), '4285', dot('7')), '0.3\u0307，0.1\u030742857\u0307'],
+    [math('y=', half, 'x+', divide('1', '2x'), '−', divide('AB', 'AC'), 'c'), 'y=1/2 x+1/(2x)−(AB/AC)c'],
+    [math(raise('e', '2x'), '+', lower('log', '2'), '8+', lower('m', 'A'), lower('v', 'A')), 'e²ˣ+log₂8+m_A v_A'],
+    [
+      math('2', make('rad', { deg: '3', e: 'x' }), '+', make('func', { fName: 'sin', e: divide('x', '2') })),
+      '2 ³√(x)+sin (x/2)',
+    ],
+    [math('P(', line('AB'), ')≠P(', line('A'), line('B'), ')'), 'P((AB)\u0304)≠P(A\u0304B\u0304)'],
+    [math(make('d', { e: make('f type=noBar', { num: '5', den: '2' }) }), '=10'), '(5 choose 2)=10'],
+    [math(make('limUpp', { e: make('groupChr chr=⏞', { e: '2×⋯×2' }), lim: 'n' })), '(2×⋯×2)（共n个）'],
+    [math('A', make('groupChr chr=→', { e: '加热' }), 'B'), 'A→^(加热)B'],
+    [math(make('d begChr={ endChr=', { e: make('eqArr', { e: '−x,&amp;x&lt;0' }) })), '{−x,x<0'],
+    [`<m:oMathPara>${math('x=1')}${math('y=2')}</m:oMathPara>`, 'x=1\ny=2'],
+    [run('0.') + field(String.raw`\o(3,\s\up6(·))`) + run('，2') + field(String.raw`\f(3,5)`), '0.3\u0307，2 3/5'],
+    [run('v') + field(String.raw`\o\al(2,0)`) + run('，') + field(String.raw`\f(n(n+1),x|^2|)`), 'v₀²，n(n+1)/x²'],
+    [field(String.raw`\b\lc\{\rc\ (\a\vs4\al\co1(x+y=1,x-y=\f(1,2)))`) + run('，'), '{x+y=1; x-y=1/2，'],
+    [field(String.raw`\x\to(x)=\i\su(i=1,n,x)\s\do2(i)`), 'x\u0304=∑_(i=1)ⁿ xᵢ'],
+    [field(String.raw`\o(AB,\s\up6(→))\o(=,\s\up6(点燃))`), 'A\u20D7B\u20D7=^(点燃)'],
+  ] as const
+  const word = await makeWord(lines.map(([words]) => `<w:p>${words}</w:p>`))
+  expect((await parse('试卷.docx', word)).data!.text.split('\n\n')).toEqual(lines.map(([, told]) => told))
 })
 
 it('numbers notes as Word does, by sections with their own signs, and passes over deleted ones', async () => {

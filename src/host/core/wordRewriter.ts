@@ -1,5 +1,5 @@
 /** Goes through a Word document and writes into its text what readers pass over. */
-import { writeEquation, writeEquationField } from './wordEquations.ts'
+import { joinEquations, readInstruction, writeEquation, writeEquationField } from './wordEquations.ts'
 import { drawGaps, drawMarks, joinLines, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
 import { POINT, type WordNumber } from './wordNumbers.ts'
 import {
@@ -21,8 +21,8 @@ import {
   listNearest,
   makeRun,
   makeText,
+  parseXml,
   readPlain,
-  readTexts,
   readWritten,
   type XmlElement,
   type XmlNode,
@@ -85,6 +85,7 @@ export function createRewriter({
     const told = isText ? tellMarks(written, asksForLines) : written
     if (isText) writePlacedSigns(told)
     const words = [...before, ...rewriteAll(told, isInRow)]
+    joinEquations(words)
     if (isJoined) joined = words
     const isHeading = isText && !isInRow && properties && readWritten(words).trim() !== ''
     const sign = isHeading ? signHeading(properties) : ''
@@ -110,12 +111,16 @@ export function createRewriter({
     }
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
-    if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
+    // Each has a line of its own.
+    if (name === 'm:oMathPara')
+      return listElements(element, 'm:oMath').flatMap((equation, at) =>
+        rewriteAll([...(at > 0 ? parseXml('<w:r><w:br/></w:r>').children : []), equation], isInRow),
+      )
     if (name === 'w:ruby') return writeReading(element, isInRow)
     if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
-    if (name === 'w:instrText') instruction += readTexts(element)
+    if (name === 'w:instrText') instruction += readInstruction(element)
     if (name === 'w:fldChar')
       return [
         ...writeTick(findElement(element, 'w:ffData', 'w:checkBox')),
@@ -180,6 +185,8 @@ export function createRewriter({
     coloured,
     rewrite: (tree: XmlTree, isInRow = false) => {
       tree.children = rewriteAll(tree.children, isInRow)
+      // Some programs put equations between the paragraphs.
+      joinEquations(tree.children)
     },
   }
 }

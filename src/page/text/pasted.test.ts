@@ -65,6 +65,12 @@ it.each([
     '已知 √(x²)=b/(2a)，求\n\n√(x²)=b/(2a)',
   ],
   [
+    'a mixed number, and the complement of two events',
+    '<math><mn>1</mn><mfrac><mn>1</mn><mn>2</mn></mfrac><mo>÷</mo><mfrac><mn>3</mn><mn>4</mn></mfrac></math>，<math><mover><mi>AB</mi><mo>¯</mo></mover></math>',
+    '1\n1\n2\n÷\n3\n4，AB¯',
+    '1 1/2÷(3/4)，(AB)\u0305',
+  ],
+  [
     'an old price and date',
     '<p><del>¥299</del>¥199</p><p><span style="text-decoration: line-through">1月<b>5日</b></span>1月8日</p>',
     '¥299¥199\n\n1月5日1月8日',

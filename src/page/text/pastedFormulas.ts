@@ -1,4 +1,5 @@
 /** Formulas of web pages. Their copied text has each sign in a line of its own, most of them twice, and no roots. */
+import { crownSigns, joinFormulas, writeFraction } from '#shared/formulaSigns.ts'
 import { lowerSigns, raiseSigns } from '#shared/raisedSigns.ts'
 
 /** A blank behind it has only "sin", whose angle follows. */
@@ -9,28 +10,14 @@ const raise = (text: string) => {
 }
 const lower = (text: string) => (lowerSigns(text) === text ? `_${enclose(text)}` : lowerSigns(text))
 
-/** What stands over letters. */
-const CROWNS: Readonly<Record<string, string>> = {
-  '^': '\u0302',
-  '~': '\u0303',
-  '→': '\u20D7',
-  '\u20D7': '\u20D7',
-  '¯': '\u0305',
-  ˉ: '\u0305',
-  '‾': '\u0305',
-  '˙': '\u0307',
-}
-const crown = (text: string, sign: string) =>
-  CROWNS[sign] ? text.replace(/\p{L}/gu, `$&${CROWNS[sign]}`) : text + raise(sign)
-
 /** With the texts of its parts, and the same where several signs of one stand in brackets. */
 const SHAPES: Readonly<Record<string, (texts: readonly string[], enclosed: readonly string[]) => string>> = {
   annotation: () => '',
-  mfrac: (_texts, [over, under]) => `${over}/${under}`,
+  mfrac: (_texts, [over = '', under = '']) => writeFraction(over, under),
   msup: ([, over = ''], [base]) => base + raise(over),
   msub: ([, under = ''], [base]) => base + lower(under),
   msubsup: ([, under = '', over = ''], [base]) => base + lower(under) + raise(over),
-  mover: ([base = '', over = '']) => crown(base, over),
+  mover: ([base = '', over = '']) => crownSigns(base, over) ?? base + raise(over),
   munder: ([base, under = '']) => base + lower(under),
   munderover: ([base, under = '', over = '']) => base + lower(under) + raise(over),
   msqrt: (texts) => `√(${texts.join('')})`,
@@ -64,7 +51,7 @@ export function readFormulas(page: Element): Map<Node, string> {
       beside?.textContent?.trim() && !frame.closest(DISPLAYED) ? JOINT : '',
     )
     const text = document.createTextNode(frame.textContent)
-    formulas.set(text, before + writeFormula(math) + after)
+    formulas.set(text, before + joinFormulas([writeFormula(math)]).join('') + after)
     frame.replaceWith(text)
   }
   return formulas
