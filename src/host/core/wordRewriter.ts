@@ -1,5 +1,6 @@
 /** Goes through a Word document and writes into its text what readers pass over. */
 import { writeEquation, writeEquationField } from './wordEquations.ts'
+import { createLinks } from './wordLinks.ts'
 import { drawGaps, drawMarks, joinLines, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
 import { POINT, type WordNumber } from './wordNumbers.ts'
 import {
@@ -61,6 +62,7 @@ export function createRewriter({
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
   let instruction = ''
+  let links = createLinks()
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
     nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
@@ -112,17 +114,23 @@ export function createRewriter({
     if (name === 'm:oMath') return makeRun(writeEquation(element))
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
     if (name === 'w:ruby') return writeReading(element, isInRow)
-    if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
+    if (WRAPPERS.has(name) || (isText && name === 'w:hyperlink')) {
+      const words = rewriteAll(element.children, isInRow)
+      return [...words, ...makeRun(links.tell(element, words))]
+    }
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
     if (name === 'w:instrText') instruction += readTexts(element)
-    if (name === 'w:fldChar')
+    if (name === 'w:fldChar') {
+      const address = links.follow(element, instruction)
       return [
         ...writeTick(findElement(element, 'w:ffData', 'w:checkBox')),
         ...writeChoice(findElement(element, 'w:ffData', 'w:ddList')),
         ...endInstruction(),
         element,
+        ...(address ? makeText(address) : []),
       ]
+    }
     if (name === 'w:altChunk') return rewriteAll(openPart(element.attribs['r:id']).children, isInRow)
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
@@ -178,7 +186,9 @@ export function createRewriter({
   return {
     revisions,
     coloured,
-    rewrite: (tree: XmlTree, isInRow = false) => {
+    /** With `targets` it tells where links lead. */
+    rewrite: (tree: XmlTree, isInRow = false, targets?: ReadonlyMap<string, string>) => {
+      links = createLinks(targets)
       tree.children = rewriteAll(tree.children, isInRow)
     },
   }
