@@ -18,7 +18,7 @@ export async function pack(parts: readonly (readonly [string, string])[]): Promi
   zip.end()
   return await buffer(zip.outputStream)
 }
-/** Paragraphs are texts, or what stands in a document's body. Each part can be named there by its name. */
+/** Paragraphs are texts, or what stands in a document's body. Each part can be named there by its name; a file with an address is a link. */
 export async function makeWord(
   paragraphs: string[],
   parts: Record<string, string> = {},
@@ -41,7 +41,10 @@ export async function makeWord(
   add('odd/name.xml', '')
   const relations = [
     ...Object.keys(parts).map((name) => `<Relationship Id="${name}" Type="" Target="${name}.xml"/>`),
-    ...files.map(([name]) => `<Relationship Id="${name}" Type="" Target="/word/${name}"/>`),
+    ...files.map(
+      ([name, text]) =>
+        `<Relationship Id="${name}" Type="" Target="${text.startsWith('https:') ? text : `/word/${name}`}"/>`,
+    ),
   ]
   add(
     'word/_rels/document.xml.rels',

@@ -200,10 +200,13 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect((await preview('limits.xlsx')).content).toContain('>&lt;LODA</td>')
 
   // Many programs write formulas without their results.
-  const order = XLSX.utils.aoa_to_sheet([[12.5, 4, 0]])
+  const order = XLSX.utils.aoa_to_sheet([[12.5, 4, 0, '查看']])
   order.C1 = { t: 'n', v: '', f: 'A1*B1', z: '¥0.00' }
+  order.D1.f = 'HYPERLINK("https://shop.test/"&B1,"查看")'
   write('order.xlsx', XLSX.write(XLSX.utils.book_new(order, '订单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer)
-  expect((await preview('order.xlsx')).content).toContain('<td data-t="n">¥50.00</td>')
+  expect((await preview('order.xlsx')).content).toMatch(
+    /<td data-t="n">¥50\.00<\/td><td [^<]*><a href="https:\/\/shop\.test\/4">查看<\/a><\/td>/,
+  )
 
   // A mark with conditions, what ";;;" hides, and a telephone number in a column of dates.
   const marks = XLSX.utils.aoa_to_sheet([[95, '答案', 13_800_138_000]])

@@ -277,6 +277,26 @@ describe('what the agent gets for a question', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '值班表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('值班表.xlsx', file)).data!.sections.at(-1)!.head).toBe('周次\t值班人\t\t\t地点\t备注')
   })
+  it('holds as many rows of a list with links as without, and the address that is asked for', async () => {
+    const askList = (question: string, hasLinks: boolean) => {
+      const sheet = XLSX.utils.aoa_to_sheet([
+        ['编号', '客户', '金额', '详情'],
+        ...[...Array(900).keys()].map((at) => [`A${at + 1000}`, at % 60 ? '光明小学' : '华联超市', at + 0.5, '查看']),
+      ])
+      const rows = hasLinks ? [...Array(900).keys()] : []
+      for (const row of rows)
+        sheet[`D${row + 2}`].l = { Target: `https://shop.test/orders/${row * 7}?from=list&token=a1b2c3d4e5f6` }
+      return ask(question, {
+        '订单.xlsx': XLSX.write(XLSX.utils.book_new(sheet, '订单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+      })
+    }
+    const sum = '华联超市一共买了多少钱？'
+    const listRows = (message: string) => message.match(/^A\d{4}\t.*/gm)
+    const linked = await askList(sum, true)
+    expect(listRows(linked)).toEqual(listRows(await askList(sum, false)))
+    expect(linked).toContain('文中各处的链接地址没有列出')
+    expect(await askList('A1777的链接发我', true)).toContain('查看（链接：https://shop.test/orders/5439?')
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])

@@ -6,7 +6,7 @@ import type { ParsedDocument } from '#bridge/chat.ts'
 import { repeatMergedTexts } from '#shared/mergedCells.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
-import { listNotes, prepareSheets } from '../core/sheetCells.ts'
+import { listLinks, listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import { ASKS_FOR_LINES } from '../core/wordMarks.ts'
@@ -25,6 +25,7 @@ import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
 import { putLateCellsBack } from './pdfLateCells.ts'
+import { signLinks } from './pdfLinks.ts'
 import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
@@ -117,11 +118,12 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     })
     markHiddenColumns(rows, sheet, used.s)
     repeatMergedTexts(rows, sheet['!merges'] ?? [], used.s)
-    // Behind what was merged: a note belongs to one cell.
-    for (const [address, note] of listNotes(sheet)) {
+    // Behind what was merged: both belong to one cell.
+    const notes = [...listNotes(sheet)].map(([address, note]) => [address, `（批注：${note}）`] as const)
+    for (const [address, text] of [...listLinks(sheet), ...notes]) {
       const cell = XLSX.utils.decode_cell(address)
       const row = rows[cell.r - r]
-      if (row && cell.c - c in row) row[cell.c - c] = `${String(row[cell.c - c])}（批注：${note}）`
+      if (row && cell.c - c in row) row[cell.c - c] = String(row[cell.c - c]) + text
     }
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
@@ -201,9 +203,10 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
     const placed = isSheet ? putLateCellsBack(parted) : parted
     const written = writeOutExponents(drawGaps(placed, rulings.across, widths))
-    const answered = writeOutNotes(writeOutForm(written, laidOver), marks, widths)
+    const { signed, writeOut } = signLinks(written, laidOver, widths)
+    const answered = writeOutNotes(writeOutForm(signed, laidOver), marks, widths)
     const text = normalizePdfTextItems(answered, styles, before, rulings)
-    pages.push({ text, ...before.edges! })
+    pages.push({ text: writeOut(text), ...before.edges! })
     page.cleanup()
   }
   return describePdfDocument(pages)

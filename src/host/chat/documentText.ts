@@ -1,6 +1,14 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
+import { dropLinks, tellLinksOnce } from '#shared/chat/documentLinks.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
-import { BELOW, CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
+import {
+  BELOW,
+  CLAUSE_HEADING,
+  cutPassages,
+  measureText,
+  MOST_PASSAGE_LENGTH,
+  tidyRows,
+} from '#shared/chat/passages.ts'
 import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/namedPlaces.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import { cutText } from '#shared/values.ts'
@@ -48,7 +56,8 @@ function listWorksheetLines(rows: readonly unknown[], mostRows = WORKSHEET_ROWS,
     .filter(({ line }) => line !== '')
 }
 
-const joinLines = (lines: readonly { line: string }[]) => tidyRows(lines.map(({ line }) => line).join('\n'))
+const joinLines = (lines: readonly { line: string }[]) =>
+  tidyRows(tellLinksOnce(lines.map(({ line }) => line).join('\n')))
 
 export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: number, mostColumns?: number): string =>
   joinLines(listWorksheetLines(rows, mostRows, mostColumns))
@@ -124,7 +133,7 @@ function cutSection(
 ): DocumentSection[] {
   if (text === '') return []
   const [head] = heads
-  return text.length > MOST_PASSAGE_LENGTH
+  return measureText(text) > MOST_PASSAGE_LENGTH
     ? cutPassages(text, describe, headings, heads)
     : [{ label, text, ...(head && { head }) }]
 }
@@ -146,7 +155,7 @@ const NUMBERED_LEVEL = 9
  */
 function cutWordText(signed: string): DocumentSection[] {
   const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
-  const lines = section.text.split('\n')
+  const lines = dropLinks(section.text).split('\n')
   const numbered = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
   const levels = signed.split('\n').map(readHeadingLevel)
   const [first] = levels
@@ -195,13 +204,13 @@ export function describeWordDocument(
     footer = '',
   }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(rawText)))
+  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(tellLinksOnce(rawText))))
   const written = dropHeadingSigns(signed)
   // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
   const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written
   const [above, below] = [
-    { label: '页眉', text: body && header },
-    { label: '页脚', text: body && footer },
+    { label: '页眉', text: body && tellLinksOnce(header) },
+    { label: '页脚', text: body && tellLinksOnce(footer) },
   ]
   const write = ({ label, text }: DocumentSection) => (text ? [`${label}：${text}`] : [])
   const text = [...write(above), body, ...write(below)].join('\n\n')

@@ -138,6 +138,23 @@ describe('PDF files', () => {
     const scan = makePdf([[]], { annotations: [note('/Rect [20 668 40 688] /Contents (page 2 is missing)')] })
     expect((await parse('扫描.pdf', scan)).data!.sections[0]!.text).toBe('（批注：page 2 is missing）')
   })
+  it('tell where their words lead, once for a link of two lines', async () => {
+    const lines = ['(Works: see here, please)', '(A long)', '(link goes on)', '(works.test/3)']
+    const link = (line: number, left: number, right: number, address: string) =>
+      `<< /Type /Annot /Subtype /Link /Rect [${left} ${747 - line * 20} ${right} ${760 - line * 20}] /A << /S /URI /URI (${address}) >> >>`
+    const annotations = [
+      link(2, 50, 70, 'https://works.test/2'),
+      link(0, 90, 138, 'https://works.test/1'),
+      link(1, 62, 200, 'https://works.test/2'),
+      link(3, 50, 200, 'https://works.test/3'),
+    ]
+    expect((await parse('CV.pdf', makePdf([lines], { annotations }))).data!.sections[0]!.text.split('\n')).toEqual([
+      'Works: see here（链接：https://works.test/1）, please',
+      'A long',
+      'link（链接：https://works.test/2） goes on',
+      'works.test/3',
+    ])
+  })
   it('tell what a drawn line strikes out, but take no other line for one', async () => {
     const draw = (text: string, steps: string) => `(${text}) Tj ET ${steps} BT ()`
     const lines = [

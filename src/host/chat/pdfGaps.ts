@@ -33,7 +33,10 @@ const part = ({ fontName, transform }: PdfTextItem, str: string, start: number, 
 })
 
 const NARROW = /[\s.,:;'|/()[\]fijltI¹²³°′]/
-const widthOfSign = (sign: string) => (sign >= '\u2E80' ? 1 : NARROW.test(sign) ? 0.29 : 0.5)
+/** The first half of signs that stand for links until the text is found. No font has them, and they take no room. */
+export const LINK_SIGNS = '\uDBFF'
+const widthOfSign = (sign: string) =>
+  sign >= '\u2E80' ? Number(!sign.startsWith(LINK_SIGNS)) : NARROW.test(sign) ? 0.29 : 0.5
 /** About as wide as the text is in most fonts. */
 export const measure = (text: string) => [...text].reduce((sum, sign) => sum + widthOfSign(sign), 0)
 

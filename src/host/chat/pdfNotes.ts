@@ -7,7 +7,7 @@ import { placeLetters, type LetterWidths } from './pdfWidths.ts'
 /** What readers of a PDF noted on its pages and struck out lies over them, and is no part of their text. */
 
 /** As the PDF reader tells them; of each kind only some are there. */
-interface Annotation {
+export interface Annotation {
   subtype?: string
   rect?: readonly number[] | null
   annotationFlags?: number
@@ -19,7 +19,7 @@ interface Annotation {
   quadPoints?: ArrayLike<number> | null
   overlaidText?: string
 }
-type Box = readonly [left: number, bottom: number, right: number, top: number]
+export type Box = readonly [left: number, bottom: number, right: number, top: number]
 
 const UNSEEN = 2 | 32
 /** These have their notes from others, tell where they lead, or are entries of a form. */
@@ -49,7 +49,7 @@ function writeNote({ contentsObj, titleObj, overlaidText }: Annotation): string 
   return `（${`${author} 批注：`.trimStart()}${note}）`
 }
 
-function listBoxes(quads: ArrayLike<number>): Box[] {
+export function listBoxes(quads: ArrayLike<number>): Box[] {
   return Array.from({ length: Math.min(quads.length >> 3, MOST_LINES) }, (_, at) => {
     const [left, top, right, , , bottom] = Array.from({ length: 8 }, (_number, index) => quads[at * 8 + index]!)
     return [left!, bottom!, right!, top!]
@@ -64,7 +64,7 @@ function placeFrom({ transform: [right = 1, up = 0, , , left = 0, foot = 0] = []
 }
 
 /** The part of its line that is marked. */
-function findMarked(item: PdfTextItem, [left, bottom, right, top]: Box): Span[] {
+export function findMarked(item: PdfTextItem, [left, bottom, right, top]: Box): Span[] {
   const [one, other] = [placeFrom(item, left, bottom), placeFrom(item, right, top)]
   const middle = MIDDLE * one.size
   if (Math.min(one.above, other.above) > middle || Math.max(one.above, other.above) < middle) return []

@@ -283,6 +283,37 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   )
 })
 
+it('tells where the links of a CV lead, and no address twice', async () => {
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const sign = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`
+  const link = (text: string, more = 'r:id="works"') => `<w:hyperlink ${more}>${run(text)}</w:hyperlink>`
+  const field = (text: string, says: string) =>
+    `${sign('begin')}<w:r><w:instrText>HYPERLINK ${says}</w:instrText></w:r>${sign('separate')}${run(text)}${sign('end')}`
+  const told = '（链接：https://works.test/lin?a=1&b=2）'
+  const lines = [
+    [run('作品集：') + link('点击') + link('查看 ') + run('，欢迎指正'), `作品集：点击查看${told}，欢迎指正`],
+    [run('官网：') + link('works.test/lin?a=1&amp;b=2'), '官网：works.test/lin?a=1&b=2'],
+    [link('点击查看') + run(' https://works.test/lin?a=1&amp;b=2'), '点击查看 https://works.test/lin?a=1&b=2'],
+    [link('第一章', 'w:anchor="_Toc1"') + field('第二章', String.raw`\l "_Toc2"`) + link(''), '第一章第二章'],
+    [link('论文', 'r:id="site" w:anchor="/paper"'), '论文（链接：https://works.test/#/paper）'],
+    [
+      field('视频', '"https://v.test/1"') + field('来信', '"mailto:lin@v.test"'),
+      '视频（链接：https://v.test/1）来信（链接：lin@v.test）',
+    ],
+    [field('lin@v.test', '"mailto:Lin@v.test"') + field('附件', '"D:\\\\a.pdf"'), 'lin@v.test附件'],
+  ] as const
+  const page = '<p>周报：<a href="https://v.test/2">原文</a></p>'
+  const word = await makeWord([...lines.map(([line]) => `<w:p>${line}</w:p>`), '<w:altChunk r:id="page.html"/>'], {}, [
+    ['works', 'https://works.test/lin?a=1&amp;b=2'],
+    ['site', 'https://works.test/'],
+    ['page.html', page],
+  ])
+  expect((await parse('简历.docx', word)).data!.text.split('\n\n')).toEqual([
+    ...lines.map(([, text]) => text),
+    '周报：原文（链接：https://v.test/2）',
+  ])
+})
+
 it('reads the pages that web programs put into a document for Word to convert', async () => {
   const page = `<!DOCTYPE html><html><head><title>x</title><style>td{}</style></head><body><h2>周报</h2>
     <p>完成 <b>评审</b>，

@@ -213,6 +213,16 @@ describe('workbooks', () => {
     })
     expect(text).toBe('[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU')
   })
+  it.each(['xlsx', 'biff8'] as const)('of type %s tell where the words of a cell lead', async (bookType) => {
+    const sheet = XLSX.utils.aoa_to_sheet([['前端', '查看职位', '回顶部', 'jobs.test', '原文']])
+    const targets = { B1: 'https://jobs.test/1?a=1&b=2', C1: '#表!A1', D1: 'https://jobs.test/' }
+    for (const [address, Target] of Object.entries(targets)) sheet[address].l = { Target }
+    if (bookType === 'xlsx') sheet.E1.f = 'HYPERLINK("https://jobs.test/"&A1,"原文")'
+    const computed = bookType === 'xlsx' ? '（链接：https://jobs.test/前端）' : ''
+    expect(await read(sheet, bookType)).toBe(
+      `前端\t查看职位（链接：https://jobs.test/1?a=1&b=2）\t回顶部\tjobs.test\t原文${computed}`,
+    )
+  })
   it('tell rows that were crossed out in an older kind of workbook', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
       ['TL-103', 20.35, true],

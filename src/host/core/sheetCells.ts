@@ -1,6 +1,7 @@
 /** The texts of a sheet as people see them there. */
 import type * as SheetReader from '@e965/xlsx'
 import type { CellObject, WorkBook, WorkSheet } from '@e965/xlsx'
+import { writeLink } from '#shared/chat/documentLinks.ts'
 import { readBoxes } from './sheetBoxes.ts'
 import { writeAsShown } from './sheetFormats.ts'
 import { readCellLooks } from './sheetLooks.ts'
@@ -29,6 +30,15 @@ export const listNotes = (sheet: WorkSheet): ReadonlyMap<string, string> =>
   new Map(
     (Object.entries(sheet) as [string, CellObject][]).flatMap(([address, { c: notes }]) => {
       const text = (notes ?? []).map(readNote).filter(Boolean).join('；')
+      return text ? [[address, text] as const] : []
+    }),
+  )
+
+/** Where their words lead. A link may be laid over empty cells, too. */
+export const listLinks = (sheet: WorkSheet): ReadonlyMap<string, string> =>
+  new Map(
+    (Object.entries(sheet) as [string, CellObject][]).flatMap(([address, { l: link, v, w = v }]) => {
+      const text = link && w ? writeLink(link.Target, String(w)) : ''
       return text ? [[address, text] as const] : []
     }),
   )

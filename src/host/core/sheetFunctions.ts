@@ -169,6 +169,9 @@ function reckonOr(reckon: Reckon | undefined, otherwise: Reckon): Operand {
 
 const readTruths = (list: readonly Reckon[]): boolean[] => list.map((reckon) => toTruth(readOne(reckon())))
 
+/** No function of Excel: where HYPERLINK leads, in place of the words that it shows. */
+export const LINK_TARGET = 'LINKTARGET'
+
 export const FUNCTIONS: Record<string, (...list: Reckon[]) => Operand> = {
   SUM: (...list) => sum(readNumbers(list)),
   AVERAGE: (...list) => average(readNumbers(list)),
@@ -232,6 +235,7 @@ export const FUNCTIONS: Record<string, (...list: Reckon[]) => Operand> = {
   },
   CONCATENATE: (...list) => list.map(readString).join(''),
   HYPERLINK: (address, name = address) => readOne(name!()),
+  [LINK_TARGET]: (address) => readOne(address!()),
   IFS(...list) {
     const at = list.findIndex((test, place) => place % 2 === 0 && toTruth(readOne(test())))
     if (at < 0) throw new Fault('#N/A')

@@ -1,6 +1,8 @@
 import type * as SheetReader from '@e965/xlsx'
 import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from '@e965/xlsx'
+import { leadsOut } from '#shared/chat/documentLinks.ts'
 import type { Formats } from './sheetFormats.ts'
+import { LINK_TARGET } from './sheetFunctions.ts'
 import { parseFormula, type Reference } from './sheetFormulas.ts'
 import { Fault, UNKNOWN, Unknown, type Area, type Value } from './sheetValues.ts'
 
@@ -97,12 +99,9 @@ function createReckoner(workbook: WorkBook) {
     }
   }
 
-  /** Nothing for a cell whose result the file has. */
-  return function reckon(sheet: string, { r, c }: CellAddress): Result | undefined {
-    const cell = sheets.get(sheet.toLowerCase())?.[r]?.[c]
-    const wanted = cell && formulas.get(cell)
+  function reckonAll(wanted: Formula): Result | undefined {
     // Each balance of a year needs the one before, and no stack is that deep.
-    const waiting = wanted ? [wanted] : []
+    const waiting = [wanted]
     for (let last = waiting.at(-1); last; last = waiting.at(-1)) {
       const result = last.result ?? reckonOne(last)
       if (missing.length === 0) {
@@ -112,9 +111,21 @@ function createReckoner(workbook: WorkBook) {
       waiting.push(...missing.slice(0, MOST_MISSING).reverse())
       missing = []
     }
-    return wanted?.result
+    return wanted.result
+  }
+
+  return {
+    /** Nothing for a cell whose result the file has. */
+    reckon(sheet: string, { r, c }: CellAddress): Result | undefined {
+      const cell = sheets.get(sheet.toLowerCase())?.[r]?.[c]
+      const wanted = cell && formulas.get(cell)
+      return wanted && reckonAll(wanted)
+    },
+    reckonText: (sheet: string, text: string): Result | undefined => reckonAll({ text, sheet: sheet.toLowerCase() }),
   }
 }
+
+const LINK_FUNCTION = /\bHYPERLINK\(/gi
 
 const DAY = 24 * 60 * 60 * 1000
 const TYPES: Record<string, ExcelDataType> = { number: 'n', string: 's', boolean: 'b' }
@@ -129,18 +140,24 @@ function showResult(cell: CellObject, result: number | string | boolean, { utils
 }
 
 /**
- * Gives formulas without a result the one that Excel would show. Those that nobody can tell here become empty cells with a formula.
+ * Gives formulas without a result the one that Excel would show, and those that make a link its address. Those that nobody can tell here become empty cells with a formula.
  * The sheets are read with `SHEET_READING`.
  */
 export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
-  let reckon: ReturnType<typeof createReckoner> | undefined
+  let known: ReturnType<typeof createReckoner> | undefined
+  const open = () => (known ??= createReckoner(readWhole(reader, file)))
   return function writeResults(name: string, sheet: WorkSheet): void {
+    const cells = Object.entries(sheet) as [string, CellObject][]
+    for (const [, cell] of cells) {
+      const text = cell.f?.replace(LINK_FUNCTION, `${LINK_TARGET}(`)
+      const target = text && text !== cell.f ? open().reckonText(name, text) : ''
+      if (typeof target === 'string' && leadsOut(target)) cell.l = { Target: target }
+    }
     // There, the days have other numbers.
     if (workbook.Workbook?.WBProps?.date1904) return
-    for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
+    for (const [address, cell] of cells) {
       if (!cell.f || !(cell.t === 'z' || recalculates(workbook))) continue
-      reckon ??= createReckoner(readWhole(reader, file))
-      const result = reckon(name, reader.utils.decode_cell(address))
+      const result = open().reckon(name, reader.utils.decode_cell(address))
       if (result === undefined) continue
       if (result instanceof Unknown) cell.t = 'z'
       else if (result instanceof Fault) Object.assign(cell, { t: 'e', w: result.message })

@@ -1,5 +1,6 @@
 /** Web programs put a whole page into a Word document, which only Word converts, when it opens the file. Here it becomes paragraphs and tables. */
 import { parseDocument } from 'htmlparser2'
+import { leadsOut } from '#shared/chat/documentLinks.ts'
 import { decodeWebText } from './encodings.ts'
 import { escapeHtml, isElement, listNearest, type XmlElement, type XmlNode } from './wordXml.ts'
 
@@ -34,6 +35,10 @@ const LOOKS: Partial<Record<string, string>> = {
 const writeRun = (inside: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr>${inside}</w:r>`
 const writeText = (text: string, looks?: string) =>
   writeRun(`<w:t xml:space="preserve">${escapeHtml(text)}</w:t>`, looks)
+const writeSign = (kind: string) => writeRun(`<w:fldChar w:fldCharType="${kind}"/>`)
+/** As a field, which may go on in the next paragraph. */
+const beginLink = (address: string) =>
+  `${writeSign('begin')}${writeRun(`<w:instrText>HYPERLINK "${escapeHtml(address)}"</w:instrText>`)}${writeSign('separate')}`
 const countLists = (node: XmlNode): number =>
   node.parent ? Number(isElement(node) && /^[ou]l$/.test(node.name)) + countLists(node.parent as XmlNode) : 0
 const readSpan = ({ attribs }: XmlElement, name: string) => Math.max(Number.parseInt(attribs[name] ?? '1', 10) || 1, 1)
@@ -90,7 +95,10 @@ function writeBlocks(nodes: readonly XmlNode[]): string {
       const place = (list?.children ?? []).filter((other) => isElement(other) && other.name === 'li').indexOf(node) + 1
       runs = writeText('  '.repeat(Math.max(countLists(node) - 1, 0)) + (list?.name === 'ol' ? `${place}. ` : '• '))
     }
+    const address = name === 'a' ? (node.attribs.href ?? '') : ''
+    if (leadsOut(address)) runs += beginLink(address)
     for (const child of children) write(child, looks + (LOOKS[name] ?? ''))
+    if (leadsOut(address)) runs += writeSign('end')
     if (isBlock) finish()
   }
   for (const node of nodes) write(node, '')

@@ -6,7 +6,7 @@ import { isPage, writeOutPage } from './wordChunks.ts'
 import { createHeadingSigns } from './wordHeadings.ts'
 import { dropUnseen } from './wordHidden.ts'
 import { writeLines } from './wordLines.ts'
-import { findMargins, findRelations, readMargins } from './wordMargins.ts'
+import { findMargins, findRelations, readMargins, readTargets } from './wordMargins.ts'
 import { ASKS_FOR_LINES } from './wordMarks.ts'
 import { createNotes } from './wordNotes.ts'
 import { createWordNumbers, dropNumbers } from './wordNumbers.ts'
@@ -106,10 +106,12 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
     signHeading: createHeadingSigns(styles),
     writeNote: notes.write,
   })
+  /** A preview has them as such. */
+  const findLinks = (name: string) => (isText ? readTargets(parts, name) : undefined)
   const writeOut = (name: string, isInRow = false) => {
     const tree = parseWords(name)
     if (isText) notes.number(tree)
-    rewrite(tree, isInRow)
+    rewrite(tree, isInRow, findLinks(name))
     if (!isText && !isInRow) writeLines(tree, readStyled)
     parts.set(name, Buffer.from(writeXml(tree)))
     return tree
@@ -123,7 +125,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
     readMargins(
       names.map((name) => {
         const tree = parseWords(name)
-        aside.rewrite(tree)
+        aside.rewrite(tree, false, findLinks(name))
         return tree
       }),
     )

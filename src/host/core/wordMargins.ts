@@ -24,16 +24,19 @@ const readTags = (text: string, pattern: RegExp) =>
 const findMain = (parts: ReadonlyMap<string, Buffer>): string =>
   [...parts.keys()].find((name) => /^word\/document\d*\.xml$/.test(name)) ?? ''
 
-/** The names of the parts that the text only has ids for. */
-export function findRelations(parts: ReadonlyMap<string, Buffer>): Map<string, string> {
-  const relations = parts.get(`word/_rels/${path.posix.basename(findMain(parts))}.rels`)?.toString() ?? ''
+/** What stands outside of a part, by the ids that its text has for it: other parts, and where links lead. */
+export function readTargets(parts: ReadonlyMap<string, Buffer>, name: string): ReadonlyMap<string, string> {
+  const relations = parts.get(`word/_rels/${path.posix.basename(name)}.rels`)?.toString() ?? ''
   return new Map(
-    readTags(relations, /<Relationship\b[^<>]*>/g).map(({ attribs: { Id = '', Target = '' } }) => [
-      Id,
-      path.posix.resolve('/word', Target).slice(1),
-    ]),
+    readTags(relations, /<Relationship\b[^<>]*>/g).map(({ attribs: { Id = '', Target = '' } }) => [Id, Target]),
   )
 }
+
+/** The names of the parts that the text only has ids for. */
+export const findRelations = (parts: ReadonlyMap<string, Buffer>): Map<string, string> =>
+  new Map(
+    [...readTargets(parts, findMain(parts))].map(([id, target]) => [id, path.posix.resolve('/word', target).slice(1)]),
+  )
 
 /** The parts that some page shows. Heads that only the first page or even ones had stay in the file when they are switched off. */
 export function findMargins(parts: ReadonlyMap<string, Buffer>): { header: string[]; footer: string[] } {

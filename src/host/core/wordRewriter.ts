@@ -1,5 +1,6 @@
 /** Goes through a Word document and writes into its text what readers pass over. */
 import { joinEquations, readInstruction, writeEquation, writeEquationField } from './wordEquations.ts'
+import { createLinks } from './wordLinks.ts'
 import { drawGaps, drawMarks, joinLines, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
 import { POINT, type WordNumber } from './wordNumbers.ts'
 import {
@@ -61,6 +62,7 @@ export function createRewriter({
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
   let instruction = ''
+  let links = createLinks()
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
     nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
@@ -117,17 +119,23 @@ export function createRewriter({
         rewriteAll([...(at > 0 ? parseXml('<w:r><w:br/></w:r>').children : []), equation], isInRow),
       )
     if (name === 'w:ruby') return writeReading(element, isInRow)
-    if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
+    if (WRAPPERS.has(name) || (isText && name === 'w:hyperlink')) {
+      const words = rewriteAll(element.children, isInRow)
+      return [...words, ...makeRun(links.tell(element, words))]
+    }
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
     if (name === 'w:instrText') instruction += readInstruction(element)
-    if (name === 'w:fldChar')
+    if (name === 'w:fldChar') {
+      const address = links.follow(element, instruction)
       return [
         ...writeTick(findElement(element, 'w:ffData', 'w:checkBox')),
         ...writeChoice(findElement(element, 'w:ffData', 'w:ddList')),
         ...endInstruction(),
         element,
+        ...(address ? makeText(address) : []),
       ]
+    }
     if (name === 'w:altChunk') return rewriteAll(openPart(element.attribs['r:id']).children, isInRow)
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
@@ -183,7 +191,9 @@ export function createRewriter({
   return {
     revisions,
     coloured,
-    rewrite: (tree: XmlTree, isInRow = false) => {
+    /** With `targets` it tells where links lead. */
+    rewrite: (tree: XmlTree, isInRow = false, targets?: ReadonlyMap<string, string>) => {
+      links = createLinks(targets)
       tree.children = rewriteAll(tree.children, isInRow)
       // Some programs put equations between the paragraphs.
       joinEquations(tree.children)

@@ -1,4 +1,5 @@
 /** Tables of a Word document as lines, with tabs between their cells. */
+import { dropLinks } from '#shared/chat/documentLinks.ts'
 import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
 import { listTexts } from './wordMarks.ts'
 import {
@@ -61,7 +62,7 @@ export function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
           const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
           const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
           const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
-          const text = readWritten(words)
+          const text = dropLinks(readWritten(words))
           const isName = belongsToEachRow(readPlain(text))
           if (!goesOn) beside.set(place, merge && isName ? text : '')
           const further = isName ? listFurtherColumns(told, place, place + width - 1) : []

@@ -1,8 +1,9 @@
 /** Which passages of a document the agent gets for a question. */
 import { cutText as takeStart } from '../values.ts'
+import { HALF_LINK } from './documentLinks.ts'
 import { findNamedPlaces } from './namedPlaces.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
-import { BELOW, findHead, isGroupRow, listGroups, MOST_PASSAGE_LENGTH } from './passages.ts'
+import { BELOW, findHead, isGroupRow, listGroups, measureText, MOST_PASSAGE_LENGTH } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { extractSearchTerms, isClause, readWords, scoreTerms, sum, weighLength } from './searchTerms.ts'
 
@@ -152,16 +153,16 @@ function scorePassages(
   )
 }
 
-/** Half a phone number is another number. */
+/** Half a phone number is another number, and half an address leads elsewhere. */
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text
-  const kept = takeStart(text, length - 1)
+  const kept = takeStart(text, length - 1).replace(HALF_LINK, '')
   return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
 }
 
 export const writePassage = ({ label, head, text }: DocumentChunk) =>
-  `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
+  `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH + text.length - measureText(text))}`
 export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
 /** A row as part numbers are looked for in it, alone and with what it stands under. */

@@ -1,4 +1,5 @@
 /** Long texts are cut where a reader would pause, so that the agent can get the parts that a question is about. */
+import { cutAroundLinks, dropLinks } from './documentLinks.ts'
 import type { DocumentChunk } from './record.ts'
 import { repeatKeys } from './rowKeys.ts'
 import { normalizeDocumentText } from './text.ts'
@@ -96,7 +97,8 @@ function areNames(row: readonly string[], below: readonly string[]): boolean {
 }
 
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
-export function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
+export function findHead(linked: readonly string[]): { from: number; to: number } | undefined {
+  const rows = linked.map(dropLinks)
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
@@ -126,7 +128,7 @@ const GROUP_NUMBER = /^(?:[（(]?[一二三四五六七八九十]{1,3}[）)]?[�
 export const isGroupRow = (row: string): boolean => row !== '' && !row.replace(GROUP_NUMBER, '').includes('\t')
 /** "以上含税，不含运费" or "小计" may stand alone, too, and end no brand. */
 const REMARK = /[，。；！？,;!?]|[：:](?=.)|^(?:[小合总共]计|以上)/
-export const isGroupName = (row: string): boolean => isGroupRow(row) && !REMARK.test(row)
+export const isGroupName = (row: string): boolean => isGroupRow(row) && !REMARK.test(dropLinks(row))
 const MOST_GROUP_LENGTH = 60
 const MOST_GROUPS = 3
 const dropFigures = (text: string) => text.replace(/\d/g, '')
@@ -135,7 +137,8 @@ const dropFigures = (text: string) => text.replace(/\d/g, '')
  * For each row those that it stands under. A brand may stand right above its first family: the next family takes the place of that
  * one alone. `leastNested` tells how often this must be seen, as a brand that is sold out has no rows either.
  */
-export function listGroups(rows: readonly string[], leastNested = 2): string[][] {
+export function listGroups(linked: readonly string[], leastNested = 2): string[][] {
+  const rows = linked.map(dropLinks)
   const articles = new Set(rows.filter((row) => !isGroupRow(row)).map((row) => dropFigures(row.split('\t', 1)[0]!)))
   // "角阀DN50" without a price is no brand where "角阀DN40" has one.
   const areNames = rows.map((row) => isGroupName(row) && !articles.has(dropFigures(row)))
@@ -156,15 +159,21 @@ export function listGroups(rows: readonly string[], leastNested = 2): string[][]
   })
 }
 
+/** Addresses come on top: a row has as many neighbours as it would without. */
+export const measureText = (text: string): number => dropLinks(text).length
+
 /** At the end of a sentence, where there is one. */
 const splitLine = (line: string) =>
-  line.length > MOST_PASSAGE_LENGTH ? (line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [line]
+  cutAroundLinks(line, (words) =>
+    words.length > MOST_PASSAGE_LENGTH ? (words.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [words],
+  )
 
 /**
  * The rows of a table with the keys that they stand under. What fits into a passage with its key stays together there, as a family
  * below the number of its house, unless it goes on at the top of a page.
  */
-export function tellKeys(rows: readonly string[], tops?: ReadonlySet<number>): readonly string[] {
+export function tellKeys(linked: readonly string[], tops?: ReadonlySet<number>): readonly string[] {
+  const rows = linked.map(dropLinks)
   let length = 0
   const isLong = rows.some((row) => {
     const goesOn = row.startsWith('\t')
@@ -172,7 +181,13 @@ export function tellKeys(rows: readonly string[], tops?: ReadonlySet<number>): r
     return goesOn && length > PASSAGE_LENGTH
   })
   const told = repeatKeys(rows, tops)
-  return rows.map((row, at) => (row.startsWith('\t') && !isLong && !tops?.has(at) ? row : told[at]!))
+  return linked.map((row, at) => {
+    if (row.startsWith('\t') && !isLong && !tops?.has(at)) return row
+    // The links of a key stay in its own row.
+    const own = row.split('\t')
+    const cells = told[at]!.split('\t')
+    return cells.map((cell, place) => own[place] || cell).join('\t')
+  })
 }
 
 function readLines(text: string, heads: readonly string[]): Line[] {
@@ -181,7 +196,7 @@ function readLines(text: string, heads: readonly string[]): Line[] {
   for (const block of text.split('\n\n')) {
     const rows = block.split('\n')
     const { from = 0, to = -1 } = (rows.length > 1 && block.includes('\t') && findHead(rows)) || {}
-    const names = rows.slice(from, to + 1).map((row) => row.slice(0, MOST_HEAD_LENGTH))
+    const names = rows.slice(from, to + 1).map((row) => dropLinks(row).slice(0, MOST_HEAD_LENGTH))
     // Where each brand has the names of the columns again, the first one stands above them.
     const start = rows.includes(rows[to]!, to + 1) ? 0 : to + 1
     const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
@@ -213,8 +228,9 @@ export function cutPassages(
   let current: Line[] = []
   let length = 0
   const lines = readLines(text, heads)
+  const lengths = lines.map((line) => measureText(line.text))
   /** What a row takes with those that go on with it: their first cells are empty, as only the first of a family names its house. */
-  const groups = lines.map((line) => line.text.length)
+  const groups = [...lengths]
   for (let at = lines.length - 2; at >= 0; at--)
     if (lines[at + 1]!.text.startsWith('\t')) groups[at]! += 1 + groups[at + 1]!
   const finish = () => {
@@ -231,13 +247,13 @@ export function cutPassages(
     length = 0
   }
   for (const [at, line] of lines.entries()) {
-    const needed = groups[at]! > PASSAGE_LENGTH ? line.text.length : groups[at]!
+    const needed = groups[at]! > PASSAGE_LENGTH ? lengths[at]! : groups[at]!
     const isHeading = headings.has(line.index) || CLAUSE_HEADING.test(line.text)
     const isFull = length + needed > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && isHeading)
     if (isFull) finish()
     if (line.text === '' && current.length === 0) continue
     current.push(line)
-    length += line.text.length + 1
+    length += lengths[at]! + 1
   }
   finish()
   return passages
@@ -256,7 +272,7 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   const chunks = sections
     .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
       const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
-      return text.length > MOST_PASSAGE_LENGTH
+      return measureText(text) > MOST_PASSAGE_LENGTH
         ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`)
         : [{ label: name, text, ...(head && { head }) }]
     })

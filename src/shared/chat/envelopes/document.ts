@@ -1,5 +1,6 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
+import { dropLinks } from '../documentLinks.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
 import { cutText, selectRelevantChunks, sumLengths, writePassage } from '../passageChoice.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
@@ -153,11 +154,27 @@ function shareBudget(documents: readonly ChatAttachment[]): number[] {
   return shares
 }
 
+const ASKS_FOR_LINKS = /链接|网[址站页盘]|官网|主页|\b(?:urls?|links?|website|homepage)\b|https?:/i
+const LINKS_ARE_MISSING = '文中各处的链接地址没有列出，现在或之后要用时，请先按 url 读取原文件。'
+
+/** Of a list with a link in each row, the addresses would take the room of most rows. */
+function leaveOutLinks(documents: readonly ChatAttachment[], question: string): readonly ChatAttachment[] {
+  if (haveRoom(documents) || ASKS_FOR_LINKS.test(question)) return documents
+  const [wishes, shares] = [measureWishes(documents), shareBudget(documents)]
+  return documents.map((document, index) => {
+    const documentChunks = document.documentChunks?.map((chunk) => ({ ...chunk, text: dropLinks(chunk.text) })) ?? []
+    const hasLinks = documentChunks.some(({ text }, at) => text !== document.documentChunks![at]!.text)
+    if (!hasLinks || wishes[index]! <= (shares[index] ?? 0)) return document
+    return { ...document, documentChunks, extractedSummary: readText(document.extractedSummary) + LINKS_ARE_MISSING }
+  })
+}
+
 /** The documents that are too long for a message: about how many characters of them go along, and how many there are. */
 export function findPartlySentDocuments(
   attachments: readonly ChatAttachment[],
 ): Map<ChatAttachment, { part: number; whole: number }> {
-  const documents = attachments.filter(isParsedDocument)
+  const attached = attachments.filter(isParsedDocument)
+  const documents = leaveOutLinks(attached, '')
   if (nameRepeated(documents) !== documents) return new Map()
   const shares = shareBudget(documents)
   return new Map(
@@ -167,21 +184,28 @@ export function findPartlySentDocuments(
         whole - (document.unreadLength ?? 0),
         Math.max(0, (shares[index] ?? 0) - measureFrame(document, index + 1)),
       )
-      return part < whole ? [[document, { part, whole }] as const] : []
+      return part < whole ? [[attached[index]!, { part, whole }] as const] : []
     }),
   )
 }
 
 /** Without the passages that the message has no room for: what is written down for a client that may be killed. */
 export function keepLikelyPassages(attachments: readonly ChatAttachment[], question: string): ChatAttachment[] {
-  const documents = attachments.filter(isParsedDocument)
+  const attached = attachments.filter(isParsedDocument)
+  const documents = leaveOutLinks(attached, question)
   if (nameRepeated(documents) !== documents) return [...attachments]
   const shares = shareBudget(documents)
   const comparisons = compareVersions(documents)
   return attachments.map((attachment) => {
-    const index = documents.indexOf(attachment)
+    const index = attached.indexOf(attachment)
     if (index < 0) return attachment
-    const documentChunks = choosePassages(attachment, index + 1, question, shares[index] ?? 0, comparisons[index]!)
+    const documentChunks = choosePassages(
+      documents[index]!,
+      index + 1,
+      question,
+      shares[index] ?? 0,
+      comparisons[index]!,
+    )
     if (documentChunks.length === (attachment.documentChunks ?? []).length) return attachment
     return { ...attachment, documentChunks, unreadLength: wholeLengthOf(attachment) - sumTexts(documentChunks) }
   })
@@ -190,7 +214,7 @@ export function keepLikelyPassages(attachments: readonly ChatAttachment[], quest
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
   const prompt = trimBlankLines(typedText)
-  const documents = nameRepeated(attachments.filter(isParsedDocument))
+  const documents = nameRepeated(leaveOutLinks(attachments.filter(isParsedDocument), prompt))
   if (documents.length === 0) return prompt
 
   const comparisons = compareVersions(documents)
