@@ -293,6 +293,7 @@ it.each([
     '**尾号****5678**已冻结，请**欧阳***先生**看**合同**和***附件***',
     '<p><strong>尾号****5678</strong>已冻结，请<strong>欧阳***先生</strong>看<strong>合同</strong>和<em><strong>附件</strong></em></p>',
   ],
+  ['**Lily_陈**和**Amy 陈**到了', '<p><strong>Lily_陈</strong>和<strong>Amy 陈</strong>到了</p>'],
   ['按**Ctrl+Shift+***选中', '<p>按<strong>Ctrl+Shift+*</strong>选中</p>'],
   ['_use `a_b`._', '<p><em>use <code>a_b</code>.</em></p>'],
   ['100\\% R\\&D &lt;div&gt;甲&lt;/div&gt;', '<p>100% R&amp;D &lt;div&gt;甲&lt;/div&gt;</p>'],
@@ -362,10 +363,12 @@ it.each([
   expect([...page.querySelectorAll('[role="listitem"]')].map(({ textContent }) => textContent)).toEqual(points)
 })
 
-it('knows the names that science writes in italics from the factors of a formula', () => {
+it('knows titles, and the names that science writes in italics, from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
   for (const text of [
+    '对读 _The Remains of the Day_（石黑一雄）和_A Room of One’s Own_《一间自己的房间》',
+    '_L’Étranger_（局外人）、_Eat, Pray, Love_(2006)，_How are you?_（你好吗）',
     '在_Arabidopsis thaliana_中',
     '取_E. coli_菌液',
     '其_P_值和_t_检验',
@@ -377,6 +380,8 @@ it('knows the names that science writes in italics from the factors of a formula
     expect(read(text.replaceAll('_', '*'))).toBe(text)
   for (const text of [
     '单价*n*数量',
+    '单价*unit price - discount*税率',
+    '在查找框输入“*New York*”',
     '租金*0.05%*天数',
     '=Price*Quantity*Discount',
     '面积*GDP*系数',

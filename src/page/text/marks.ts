@@ -77,14 +77,18 @@ const areFound = (before: string, words: string): boolean =>
 const isSymbol = (before: string, words: string): boolean =>
   /^[A-Za-z]$/.test(words) && !/(?:[\d)\]]|\b[A-Za-z]) +$/.test(before)
 
-/** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
-const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
+/** "The Remains of the Day", "L'Étranger", "SEPT2", but not "price - discount" */
+const LATIN_WORDS = /^\p{Script=Latin}(?:[\w\p{Script=Latin}.'’!?&-]|[,:]? (?!-))*$/u
+/** "Emma", "E. coli", "take off": a factor is one word, and mostly a short one. */
+const IS_NO_FACTOR = /^[A-Z](?:\. ?)?[a-z]{3,}$|\w\w.? \w/
+/** Titles, names and values are in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝](?:(?!, )[^，。；\n])*$/.test(before) &&
   (/^\W/.test(after) || isSymbol(before, words)) &&
-  ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
-    (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
-    (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
+  LATIN_WORDS.test(words) &&
+  (!ENDS_WORD.test(before) ||
+    (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
+    /^.(?:值|检验)/.test(words + after))
 
 /**
  * "为*含税价*，", "，*中火*炒至", "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the
@@ -129,9 +133,11 @@ const KIND = new RegExp(`^(?:${PLACE}|${OWNER})`)
 const refersToNote = (before: string, words: string): boolean =>
   (ENDS_WORD.test(before) && /^[和与或及]\p{L}{2}/u.test(words)) ||
   (/[(（][^()（）]*$/.test(before) && /^[^()（）]*[)）]/.test(words))
+/** "**陈**", "**Lily_陈**" and "**Amy 陈**" are whole names. */
+const IS_NAME = /^(?:[A-Za-z.]+[ _-])?.$/
 const hidesNames = (before: string, words: string, after: string): boolean =>
   HIDES_NAME.test(before) ||
-  (words.length > 1 && (HIDES_NAME.test(words) || (ENDS_SURNAME.test(before) && ENDS_SURNAME.test(words)))) ||
+  (!IS_NAME.test(words) && (HIDES_NAME.test(words) || (ENDS_SURNAME.test(before) && ENDS_SURNAME.test(words)))) ||
   (BEGINS_WITH_KIND.test(words) && (KIND.test(after) || ENDS_SURNAME.test(before)))
 /** "住上海市**区**路。\n被告：**公司": what begins amid a line doesn't end behind its last sentence. */
 const isBetweenLines = (before: string, words: string): boolean => /[。！？]\n/.test(words) && /[^\n]$/.test(before)
