@@ -23,6 +23,7 @@ import { drawGaps } from './pdfBlanks.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
+import { writeOutFractions } from './pdfFractions.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
 import { putLateCellsBack } from './pdfLateCells.ts'
 import { signLinks } from './pdfLinks.ts'
@@ -174,8 +175,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
       const words = (await page.getTextContent()) as { items: PdfTextItem[]; styles: PdfStyles }
       return { ...words, takes: performance.now() - begunAt }
     }
-    const { items, styles, takes } = await readWords()
-    if (!asksForLines && ASKS_FOR_LINES.test(items.map(({ str }) => str).join(''))) {
+    const { items: words, styles, takes } = await readWords()
+    if (!asksForLines && ASKS_FOR_LINES.test(words.map(({ str }) => str).join(''))) {
       asksForLines = true
       if (number > 1 && number <= MOST_PAGES_AGAIN) {
         ;[number, before, pages.length] = [0, {}, 0]
@@ -190,16 +191,16 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const isLeftOut = isCrowded || spent > MOST_DRAWING_MS
     const drawing = isLeftOut ? NO_DRAWING : await page.getOperatorList().catch(() => NO_DRAWING)
     spent += performance.now() - begunAt
-    const rulings = listRulings(drawing, OPS)
+    const nameFont = (font: string): string | undefined =>
+      page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
+    const { items, rulings } = writeOutFractions(writeOutSymbols(words, nameFont), listRulings(drawing, OPS))
     const marks = [
       ...laidOver,
       ...(asksForLines ? findUnderlined(items, rulings.across, laidOver) : []),
       ...findStrikes(items, rulings.across),
     ]
-    const nameFont = (font: string): string | undefined =>
-      page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
     const widths = readLetterWidths(drawing, OPS)
-    const ordered = orderLines(writeOutSymbols(items, nameFont), (item) => placeLetters(item, widths))
+    const ordered = orderLines(items, (item) => placeLetters(item, widths))
     const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
     const placed = isSheet ? putLateCellsBack(parted) : parted
     const written = writeOutExponents(drawGaps(placed, rulings.across, widths))

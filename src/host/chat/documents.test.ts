@@ -200,6 +200,38 @@ describe('PDF files', () => {
       'A link',
     ])
   })
+  it('have fractions as people type them, and take no other lines for theirs', async () => {
+    const put = (text: string, left: number, up: number, size = 12) =>
+      `/F ${size} Tf 1 0 0 1 ${left} ${up} Tm (${text}) Tj`
+    const draw = (words: string[], lines: string[]) => `() Tj ${words.join(' ')} ET ${lines.join(' ')} BT ()`
+    const bar = (left: number, up: number, width: number) => `${left} ${up} ${width} 0.6 re f`
+    const pages = [
+      // An office program's, as large as its line, and then small ones.
+      draw(
+        [put('Cut 2', 50, 700), put('3', 81, 707.5), put('5', 81, 692.5), put('m, then', 90, 700)],
+        [bar(80.2, 703.9, 8)],
+      ),
+      draw(
+        [put('y =', 50, 700), put('a+b', 72, 704.7, 8.4), put('2', 77, 695.9, 8.4), put('x', 88, 700)],
+        [bar(72, 702.7, 14.3)],
+      ),
+      // Narrow cells, and the rows of a table without other edges.
+      draw([put('1', 53, 707.5), put('2', 53, 692.5)], [bar(51, 703.9, 10), '51 690 0.6 30 re f']),
+      draw([put('10 20 30', 50, 707.5), put('15', 50, 692.5), put('35', 84, 692.5)], [bar(50, 703.9, 47)]),
+      // An underlined word, and a sum.
+      draw([put('left', 50, 707.5), put('right', 50, 693.5)], [bar(50, 706, 18.7)]),
+      draw([put('+47', 50, 707.5), put('133', 50, 693.5)], [bar(50, 704, 20.4)]),
+    ]
+    const { sections } = (await parse('口算.pdf', makePdf(pages.map((page) => [page])))).data!
+    expect(sections.map(({ text }) => text)).toEqual([
+      'Cut 2 3/5 m, then',
+      'y = (a+b)/2 x',
+      '1\n2',
+      '10 20 30\n15 35',
+      'left\nright',
+      '+47\n133',
+    ])
+  })
   it('keep their lines apart where a line ends without text', () => {
     const items = [
       { str: '1. Introduction' },

@@ -14,7 +14,7 @@ const MOST_SHIFT = 2
 /** Nearer below a line stands only the lower half of a fraction. */
 const NEXT_LINE = 0.95
 
-interface PlacedWord extends Span {
+export interface PlacedWord extends Span {
   item: PdfTextItem
   foot: number
   size: number

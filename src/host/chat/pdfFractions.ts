@@ -1,0 +1,163 @@
+import { writeOutExponents } from './pdfExponents.ts'
+import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import { sortWords, type PlacedWord } from './pdfMarks.ts'
+import { NARROWEST_GAP } from './pdfRows.ts'
+import type { Ruling, Rulings } from './pdfRulings.ts'
+import { coverAll, meet, type Span } from './pdfSpans.ts'
+
+/** In heights of the letters of its line, like all below: how far over the line of a fraction its upper half stands. */
+const HIGHEST = 0.6
+/** Its lower half reaches up to the line. Small letters may stand closer; the next line of a text is further away. */
+const CLOSEST = -0.3
+const LOWEST = 0.28
+/** Of figures and most letters, and of Chinese characters, which stand closer to an underline than to the line of a fraction. */
+const REACH = { start: 0, end: 0.7 }
+const CHINESE_REACH = { start: -0.15, end: 0.85 }
+const THICKEST = 0.15
+const MARGIN = 0.15
+const MOST_BEYOND = 0.4
+const MOST_ASIDE = 0.2
+/** How high over the foot of its line the fraction's own line lies. */
+const MIDDLE = 0.3
+const HIGHEST_MIDDLE = 0.5
+const WIDEST_BESIDE = 1.5
+const BLANK = 0.2
+
+/** So begins the last line of a sum in columns, whose result stands below. */
+const ADDS = /^\s*[+×]/
+/** Others need brackets. Browsers write some characters as their radicals. */
+const ONE_TERM = /^[\p{L}\p{M}\p{N}\p{Script=Han}.,]+$/u
+/** "2 3/5" is not "23/5", nor "1/2 x" the same as "1/2x". */
+const GOES_ON = /(?!\p{Script=Han})[\p{L}\p{N})]$/u
+const GOES_ON_BEHIND = /^(?!\p{Script=Han})[\p{L}\p{N}(]/u
+
+interface Piece extends PdfTextItem {
+  /** Of a fraction: from the foot of its lower half to the top of the upper one. */
+  reach?: Span
+}
+interface Fraction {
+  item: Piece
+  parts: readonly Piece[]
+}
+
+const isWord = ({ str }: PdfTextItem) => Boolean(str?.trim())
+const middleOf = ({ start, end }: Span) => (start + end) / 2
+
+function writeHalf(words: readonly PlacedWord[]): string {
+  const pieces = writeOutExponents(words.map(({ item }) => ({ ...item, str: item.str!.trim() })))
+  const text = pieces.reduce((before, { str = '' }, at) => {
+    const isApart = at > 0 && words[at]!.start - words[at - 1]!.end > BLANK * words[at]!.size
+    return before + (isApart ? ' ' : '') + str
+  }, '')
+  return ONE_TERM.test(text) ? text : `(${text})`
+}
+
+function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonly Ruling[]): Fraction | undefined {
+  const inside = near
+    .filter(({ start, size }) => start > bar.start - MARGIN * size && start < bar.end)
+    .map((word) => {
+      const { str = '', reach }: Piece = word.item
+      const end = word.start + (widthOf(word.item) * measure(str.trimEnd())) / measure(str)
+      const own = /\p{Script=Han}/u.test(str) ? CHINESE_REACH : REACH
+      const [low, high] = [word.foot + own.start * word.size, word.foot + own.end * word.size]
+      return { ...word, end, reach: reach ?? { start: low, end: high } }
+    })
+    .filter(({ end, size }) => end < bar.end + MARGIN * size)
+  if (inside.length < 2) return undefined
+  const beside = near.find(
+    ({ start, end, foot, size }) =>
+      bar.height > foot &&
+      bar.height < foot + HIGHEST_MIDDLE * size &&
+      (end < bar.start + MARGIN * size || start > bar.end - MARGIN * size) &&
+      start - bar.end < WIDEST_BESIDE * size &&
+      bar.start - end < WIDEST_BESIDE * size,
+  )
+  const size = Math.max(beside?.size ?? 0, ...inside.map((word) => word.size))
+  /** With its exponents. */
+  const take = (isNearest: (reach: Span) => boolean) => {
+    const nearest = inside.filter(({ reach }) => isNearest(reach))
+    const whole = coverAll(nearest.map(({ reach }) => reach))
+    return inside.filter((word) => meet(word.reach, whole, word.size))
+  }
+  const over = take(({ start }) => start > bar.height && start < bar.height + HIGHEST * size)
+  const under = take(({ end }) => bar.height - end > CLOSEST * size && bar.height - end < LOWEST * size)
+  if (over.length === 0 || under.length === 0 || over.some((word) => under.includes(word))) return undefined
+  const areApart = (word: Span, at: number, half: readonly Span[]) =>
+    at > 0 && word.start - half[at - 1]!.end > NARROWEST_GAP * size
+  const isEdge = (side: Ruling) =>
+    side.height > bar.start - 1 && side.height < bar.end + 1 && side.start < bar.height + 1 && side.end > bar.height - 1
+  // The rows of a table have lines between them, too.
+  if (ADDS.test(over[0]!.item.str!) || over.some(areApart) || under.some(areApart) || upright.some(isEdge))
+    return undefined
+  const halves = [coverAll(over), coverAll(under)]
+  const whole = coverAll(halves)
+  if (
+    bar.depth > THICKEST * size ||
+    bar.end - bar.start - (whole.end - whole.start) > MOST_BEYOND * size ||
+    halves.some((half) => Math.abs(middleOf(half) - middleOf(bar)) > MOST_ASIDE * size)
+  )
+    return undefined
+  const { item } = over[0]!
+  return {
+    item: {
+      ...item,
+      str: `${writeHalf(over)}/${writeHalf(under)}`,
+      width: bar.end - bar.start,
+      transform: (beside?.item ?? item)
+        .transform!.with(4, bar.start)
+        .with(5, beside?.foot ?? bar.height - MIDDLE * heightOf(item)),
+      reach: coverAll([...over, ...under].map(({ reach }) => reach)),
+    },
+    parts: [...over, ...under].map((word) => word.item),
+  }
+}
+
+/** The reader saw a new line at each half. */
+function joinSeam(last: PdfTextItem, next: PdfTextItem): PdfTextItem[] {
+  const size = heightOf(next)
+  const gap = startOf(next) - endOf(last)
+  const isSameLine = Math.abs(last.transform![5]! - next.transform![5]!) < size && gap > -size / 2
+  if (!isSameLine) return [{ ...last, hasEOL: true }]
+  const isApart = gap > BLANK * size || (GOES_ON.test(last.str!) && GOES_ON_BEHIND.test(next.str!))
+  const blank = { ...next, str: ' ', width: Math.max(gap, 0), transform: next.transform!.with(4, endOf(last)) }
+  return [{ ...last, hasEOL: false }, ...(isApart ? [{ ...blank, hasEOL: false }] : [])]
+}
+
+/** Fractions as people type them: "3/4" in place of a 3 in one line and a 4 in the next. */
+export function writeOutFractions(
+  items: readonly Piece[],
+  rulings: Rulings,
+): { items: readonly Piece[]; rulings: Rulings } {
+  const findWords = sortWords(items)
+  const fractions = new Map<Piece, Piece>()
+  const isInFraction = ({ start, end, height }: Ruling) =>
+    [...new Set(fractions.values())].some(
+      (item) =>
+        start > startOf(item) - 1 && end < endOf(item) + 1 && height > item.reach!.start && height < item.reach!.end,
+    )
+  // A fraction within another has the shorter line.
+  for (const bar of rulings.across.toSorted((one, other) => one.end - one.start - other.end + other.start)) {
+    const found = findFraction(bar, findWords(bar.height), rulings.upright)
+    if (found?.parts.some((part) => fractions.has(part))) continue
+    for (const part of found?.parts ?? []) fractions.set(part, found!.item)
+  }
+  if (fractions.size === 0) return { items, rulings }
+
+  const written: Piece[] = []
+  let last: Piece | undefined
+  let between: Piece[] = []
+  for (const piece of items) {
+    const item = fractions.get(piece) ?? piece
+    if (!isWord(item)) between.push(item)
+    else if (item !== last) {
+      if (last) written.push(...(last.reach || item.reach ? joinSeam(last, item) : [last, ...between]))
+      else written.push(...between)
+      last = item
+      between = []
+    }
+  }
+  return writeOutFractions([...written, last!, ...between], {
+    ...rulings,
+    across: rulings.across.filter((ruling) => !isInFraction(ruling)),
+  })
+}
