@@ -113,7 +113,9 @@ export interface NamedAgent {
 const REFUSAL = String.raw`(?<![能要想用会该何])不(?:要|用|必|能|想|许|准|会|该|需要)?|(?<![分特个级类识性差告])别|勿|无需|没有?`
 /** "谁让老周改的", "昨天让老周写的方案在哪": the work is asked or told about. */
 const MENTION = '谁|为什么|怎么|要不要|该不该|上次|昨天|刚才|刚刚|已经'
-const NAMING_VERBS = String.raw`(?<!(?:${REFUSAL}|${MENTION})(?:再|去|我|你)?(?:[把将][^，。！？；\n]{1,30})?)(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
+const NAMING_VERBS = String.raw`(?<!(?:${REFUSAL}|${MENTION})(?:再|去|我|你)?(?:[把将][^，。！？；\n]{1,30})?)(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?`
+/** "让小美、阿哲和老何一起": one verb for all. Where somebody was named, `\0` stands. */
+const NAMED_BEFORE = String.raw`\0[」』”"]?\s*(?:、|和|与|跟|及|以及)\s*`
 
 /** In a longer message, what the user asks for stands at its ends; between them lies the text that it is about. */
 const MATERIAL_LENGTH = 500
@@ -130,7 +132,7 @@ function keepInstructions(text: string, names: ReadonlyMap<string, unknown>): st
   return asked
     .filter((paragraph = '') => !QUOTED_LINE.test(paragraph))
     .join('\n')
-    .replace(QUOTATION, (quoted, inner: string) => (names.has(foldName(inner)) ? quoted : '\0'))
+    .replace(QUOTATION, (quoted, inner: string) => (names.has(foldName(inner)) ? quoted : '。'))
 }
 
 const foldName = (name: string) => name.trim().toLocaleLowerCase('zh-CN')
@@ -156,15 +158,26 @@ export function resolveExplicitNamedAgentMentions(
     const key = foldName(name)
     byName.set(key, [...(byName.get(key) ?? []), { agentId, name }])
   }
-  let rest = keepInstructions(text, byName)
-  const named = [...byName.values()]
+  const candidates = [...byName.values()]
     .map((sharers) => ({ name: sharers[0]!.name, sharers }))
     .sort((a, b) => b.name.length - a.name.length)
-    .filter(({ name }) => {
-      const before = rest
-      const pattern = NAMING_VERBS + name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
-      rest = rest.replace(new RegExp(pattern, 'gi'), '\0')
-      return rest !== before
-    })
-  return mergeAgentMentions(named.flatMap(({ sharers }) => (sharers.length === 1 ? sharers : [])))
+  const named = new Set<(typeof candidates)[number]>()
+  let rest = keepInstructions(text, byName)
+  for (let known = -1; known < named.size;) {
+    known = named.size
+    for (const candidate of candidates) {
+      const name = candidate.name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
+      const found = rest.replace(
+        new RegExp(`(?:${NAMING_VERBS}|${NAMED_BEFORE})(?:@\\s*)?[「『“"]?${name}`, 'gi'),
+        '\0',
+      )
+      if (found !== rest) named.add(candidate)
+      rest = found
+    }
+  }
+  return mergeAgentMentions(
+    candidates.flatMap((candidate) =>
+      named.has(candidate) && candidate.sharers.length === 1 ? candidate.sharers : [],
+    ),
+  )
 }
