@@ -73,6 +73,7 @@ export function lendChat({
       skills: activeSkills,
       send: () => engine.sending.sendAgentChat(),
       isLocked: () => engine.sending.chatComposerLocked.value,
+      lacksFiles: () => attachments.failedChatFiles.value.length > 0,
       onChange: keptDrafts.note,
     }),
   )

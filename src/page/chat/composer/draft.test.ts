@@ -6,6 +6,7 @@ import { resolveSelectableSkills, useDraft } from './draft.ts'
 
 const agent = useActiveAgent()
 const isLocked = ref(false)
+const lacksFiles = vi.fn(() => false)
 const send = vi.fn()
 const skills = {
   activeAgentSkillsReady: ref(true),
@@ -13,7 +14,7 @@ const skills = {
   activeAgentGlobalSkills: ref([{ slug: 'ppt', title: 'PPT' }, { name: 'web' }]),
 }
 const draft = effectScope().run(() =>
-  useDraft(agent, { skills: skills as never, isLocked: () => isLocked.value, send }),
+  useDraft(agent, { skills: skills as never, isLocked: () => isLocked.value, lacksFiles, send }),
 )!
 
 it('keeps a draft for each agent, also for one that somebody waited for', () => {
@@ -68,6 +69,17 @@ it('says of a question that could not leave that it still stands there, until it
   pressEnter()
   draft.chatDraft.value = '押金呢？'
   expect(draft.chatDraftHeldBack.value).toBe(false)
+})
+
+it('goes without a file that could not be added only when its writer knows', () => {
+  send.mockClear()
+  draft.chatDraft.value = '这三种药能一起吃吗？'
+  lacksFiles.mockReturnValueOnce(true)
+  expect([draft.sendChatDraft(), draft.chatDraftHeldBack.value, send.mock.calls.length]).toEqual([true, true, 0])
+  lacksFiles.mockReturnValueOnce(true)
+  draft.sendChatDraft()
+  expect(send).toHaveBeenCalledOnce()
+  draft.chatDraft.value = ''
 })
 
 it('scanned codes that cannot leave yet stand in lines of their own', () => {

@@ -12,6 +12,8 @@ export interface DraftNeeds {
   skills: Pick<ActiveAgentSkills, 'activeAgentSkillsReady' | 'activeAgentPrivateSkills' | 'activeAgentGlobalSkills'>
   /** No key does anything. */
   isLocked(): boolean
+  /** Some of what was to go along could not be added. */
+  lacksFiles?(): boolean
   send(): unknown
   onChange?(agentId: string): void
 }
@@ -52,7 +54,7 @@ export const isCompositionKey = ({ isComposing, keyCode }: KeyboardEvent): boole
 
 export function useDraft(
   { activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>,
-  { skills, isLocked, send, onChange }: DraftNeeds,
+  { skills, isLocked, lacksFiles, send, onChange }: DraftNeeds,
 ): Draft {
   // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
   const drafts = reactive(new Map<string, string>())
@@ -78,10 +80,12 @@ export function useDraft(
   function sendChatDraft(): boolean {
     const agentId = activeAgentId.value
     const written = getAgentChatDraft(agentId)
-    if (!holdTornSentence()) void send()
+    // Whoever asks about a file is told first that it would not go along.
+    const isIncomplete = lacksFiles?.() === true && !heldBack.has(agentId)
+    if (!isIncomplete && !holdTornSentence()) void send()
     // A message that leaves takes its draft along at once.
-    const stays = getAgentChatDraft(agentId) === written
-    if (stays && written.trim()) heldBack.add(agentId)
+    const stays = isIncomplete || getAgentChatDraft(agentId) === written
+    if (isIncomplete || (stays && written.trim())) heldBack.add(agentId)
     return stays
   }
 
