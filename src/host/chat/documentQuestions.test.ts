@@ -271,6 +271,57 @@ describe('what the agent gets for a question', () => {
     expect(sections.at(-1)!.text.split('\n').at(-1)).toBe('MSKU1234562\t007800002\t\t6901234010299\t1099.5 KG\tN/M')
     expect([...new Set(sections.slice(1).map(({ head }) => head))]).toEqual(['柜号\t提单号\t柜重\t条码\t毛重\t唛头'])
   })
+  it.each([
+    ['as wide as the table', (name: string, age: number) => [['姓名', name, '年龄', `${age}岁`, '目标', '减脂']]],
+    ['without a value', (name: string) => [['姓名', name, '年龄', '', '目标', '减脂']]],
+    [
+      'of one line or two',
+      (name: string, age: number) => [
+        [`姓名：${name}`, `年龄：${age}岁`],
+        ...(age % 3 ? [['目标：减脂', '备注：膝伤，忌跑']] : []),
+      ],
+    ],
+  ])(
+    'tells whose each row is where clients stand one below the other, with details %s',
+    async (_how, describeClient) => {
+      const names = ['日期', '体重', '体脂率', '肌肉率', '腰围', '心率']
+      const clients = [...'王张李刘陈杨赵黄周吴徐孙马朱胡郭何高林罗郑梁谢宋唐'].map((family) => `${family}冰`)
+      const days = [...Array(26).keys()].map((week) => new Date(Date.UTC(2026, 6, 3 + 7 * week)))
+      const rows = clients.flatMap((client, at) => [
+        ...describeClient(client, 25 + at),
+        names,
+        ...days.map((day, week) => [day, 82 - at, 31 - week / 10, 24.5, 90 + at, 1000 * at + week]),
+        [],
+      ])
+      const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(rows, { UTC: true }), '体测')
+      const message = await ask('12/25罗冰和梁冰体脂多少', {
+        '体测.xlsx': XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+      })
+      const told = message.split('\n- 工作表').flatMap((passage) => {
+        const lines = passage.split('\n').map((line) => line.replace(/^ 体测 第 .*?行：/, ''))
+        return lines.flatMap((line, at) => {
+          const [, client] = /\t(\d+)$/.exec(line) ?? []
+          const above = lines.slice(0, at)
+          const details = above.findLast((other) => /姓名/.test(other))
+          const isTold =
+            above.includes(names.join('\t')) && details?.includes(clients[Math.floor(Number(client) / 1000)]!)
+          return client ? [{ row: Number(client), isTold }] : []
+        })
+      })
+      expect(told.filter(({ isTold }) => !isTold)).toEqual([])
+      expect(told.map(({ row }) => row)).toEqual(expect.arrayContaining([19_025, 21_025]))
+    },
+  )
+  it('names the columns below a line of details that goes as far across', async () => {
+    const weeks = [...Array(150).keys()].map((week) => [`第${week}周`, 82 - week / 10, 31.5, 90])
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['身高', '160cm', '电话', 13_900_013_800],
+      ['周次', '体重', '体脂率', '腰围'],
+      ...weeks,
+    ])
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '王丽'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('体测.xlsx', file)).data!.sections.at(-1)!.head).toBe('周次\t体重\t体脂率\t腰围')
+  })
   it('names the columns of a duty roster by their names, also where one stands above three', async () => {
     const weeks = [...Array(300).keys()].map((at) => [`第${at}周`, '王敏', '李雷', '韩梅', '东楼', '无'])
     const sheet = XLSX.utils.aoa_to_sheet([['周次', '值班人', '', '', '地点', '备注'], ...weeks])

@@ -47,7 +47,6 @@ const isParted = (names: readonly string[], below: readonly string[] = []) =>
 /** "数量 | 金额 | 数量 | 金额": which month each belongs to stands above. */
 const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
 
-const FIGURE = /^[\d.,:/–-]+$/
 export const AMOUNT = /^-?[\d,]+\.\d\d$/
 
 /** "36 | 37 | 38" and "15 | 20 | 25 | 32 | 40" are sizes, "3 | 215 | 645" is a price. */
@@ -96,6 +95,35 @@ function areNames(row: readonly string[], below: readonly string[]): boolean {
   )
 }
 
+/** In "姓名：梁冰" what tells the kind of detail, and of "46岁" what another one has as well. */
+const readLabel = (cell = '') => writeShape(cell.replace(/(?<=^[^\d：:]+)[：:].*/, ''))
+const readFirstLabel = (row: string) => readLabel(row.split('\t').find(Boolean))
+
+/** "姓名 | 梁冰 | 年龄 | 46岁", also where a value is missing, or "姓名：梁冰 | 年龄：46岁". */
+function mayBeDetails(row: readonly string[]): boolean {
+  const cells = row.filter(Boolean)
+  if (cells.length > 1 && cells.every((cell) => /^[^\d：:]+[：:]./.test(cell))) return true
+  return (
+    cells.length > 3 && !/\d/.test(cells[0]!) && (cells.length % 2 === 0 || /\d/.test(row.join('')) || row.includes(''))
+  )
+}
+
+/** Details may go as far across as the names below them. Those hold no figures, stand above some, and never come again as a cell. */
+function areNamesBelowDetails(rows: readonly string[], at: number): boolean {
+  const [above = '', row = ''] = [rows[at - 1], rows[at]]
+  const [details, names] = [above.split('\t'), row.split('\t')]
+  if (names.length < 2 || !names[0] || /\d/.test(row) || !mayBeDetails(details) || isParted(details, names))
+    return false
+  const below = rows
+    .slice(at + 1, at + 1 + ROWS_COMPARED)
+    .filter((other) => other.includes('\t') && other !== row && readFirstLabel(other) !== readFirstLabel(above))
+    .map((other) => other.split('\t'))
+  const columns = names.map((_, column) => below.flatMap((other) => other[column] || []))
+  return (
+    columns.some((cells) => areMostly(cells, /\d/)) && !columns.some((cells, column) => cells.includes(names[column]!))
+  )
+}
+
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
 export function findHead(linked: readonly string[]): { from: number; to: number } | undefined {
   const rows = linked.map(dropLinks)
@@ -103,17 +131,7 @@ export function findHead(linked: readonly string[]): { from: number; to: number 
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
   if (across < 0) return undefined
-  // "合同号 | NB-18 | | 日期 | 12/30" stands above the names of a packing list. Names hold no figures.
-  const holdsFigures = (row: readonly string[]) => row.some((cell) => FIGURE.test(cell))
-  const names = holdsFigures(first[across]!)
-    ? first.findIndex(
-        (row, index) =>
-          index > across &&
-          countCells(row) > countCells(first[across]!) + 1 &&
-          !holdsFigures(row) &&
-          !isParted(first[index - 1]!, row),
-      )
-    : -1
+  const names = first.findIndex((_, at) => areNamesBelowDetails(rows, at) && !areNamesBelowDetails(rows, at + 1))
   const at = names < 0 ? across : names
   const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
   const head = { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
@@ -128,7 +146,10 @@ const GROUP_NUMBER = /^(?:[（(]?[一二三四五六七八九十]{1,3}[）)]?[�
 export const isGroupRow = (row: string): boolean => row !== '' && !row.replace(GROUP_NUMBER, '').includes('\t')
 /** "以上含税，不含运费" or "小计" may stand alone, too, and end no brand. */
 const REMARK = /[，。；！？,;!?]|[：:](?=.)|^(?:[小合总共]计|以上)/
-export const isGroupName = (row: string): boolean => isGroupRow(row) && !REMARK.test(dropLinks(row))
+/** Between the cells of a line that tells whose rows follow. */
+const DETAILS = ' | '
+export const isGroupName = (row: string): boolean =>
+  isGroupRow(row) && (row.includes(DETAILS) || !REMARK.test(dropLinks(row)))
 const MOST_GROUP_LENGTH = 60
 const MOST_GROUPS = 3
 const dropFigures = (text: string) => text.replace(/\d/g, '')
@@ -140,8 +161,9 @@ const dropFigures = (text: string) => text.replace(/\d/g, '')
 export function listGroups(linked: readonly string[], leastNested = 2): string[][] {
   const rows = linked.map(dropLinks)
   const articles = new Set(rows.filter((row) => !isGroupRow(row)).map((row) => dropFigures(row.split('\t', 1)[0]!)))
-  // "角阀DN50" without a price is no brand where "角阀DN40" has one.
-  const areNames = rows.map((row) => isGroupName(row) && !articles.has(dropFigures(row)))
+  // "角阀DN50" without a price is no brand where "角阀DN40" has one. Of a client's details, the first line has the name.
+  const goesOn = (row: string, at: number) => row.includes(DETAILS) && rows[at - 1]?.includes(DETAILS)
+  const areNames = rows.map((row, at) => isGroupName(row) && !articles.has(dropFigures(row)) && !goesOn(row, at))
   const isFirst = (at: number) => areNames[at]! && !areNames[at - 1]
   const isNested = rows.filter((_, at) => isFirst(at) && areNames[at + 1]).length >= leastNested
   let open: string[] = []
@@ -157,6 +179,31 @@ export function listGroups(linked: readonly string[], leastNested = 2): string[]
     else if (isGroupRow(row)) remark = [row.slice(0, MOST_GROUP_LENGTH)]
     return above
   })
+}
+
+/** Two lines of details begin with "姓名", or both hold an age where the rows of the table have another kind of cell. */
+function areBothDetails(line: string, known: string, row = ''): boolean {
+  const label = readFirstLabel(line)
+  if (/\p{L}/u.test(label) && label === readFirstLabel(known)) return label !== readFirstLabel(row)
+  const [cells, others, below] = [line.split('\t'), known.split('\t'), row.split('\t')]
+  return (
+    cells.some((cell, at) => /\p{L}/u.test(cell) && readLabel(cell) === readLabel(others[at])) &&
+    cells.some((cell, at) => cell && below[at] && /\d/.test(cell) !== /\d/.test(below[at]))
+  )
+}
+
+/**
+ * Where the names of the columns come again for each client, so do lines of details, some with one more. Each is written into one
+ * cell, as the name of a brand stands above its rows.
+ */
+function joinDetails(rows: readonly string[], { from, to }: { from: number; to: number }): readonly string[] {
+  const names = rows[to]!.split('\t')
+  // "日期 | 体成分 | | 体围" stands above "日期 | 体重 | 体脂率 | 腰".
+  const known = rows.slice(0, from).filter((row) => !isGroupRow(row) && !isParted(row.split('\t'), names))
+  const isDetails = (line: string) =>
+    !isGroupRow(line) && line !== rows[to] && known.some((first) => areBothDetails(line, first, rows[to + 1]))
+  const isNear = (at: number) => rows.slice(at + 1 + to - from, at + 2 + to).includes(rows[to]!)
+  return rows.map((row, at) => (isNear(at) && isDetails(row) ? row.split('\t').filter(Boolean).join(DETAILS) : row))
 }
 
 /** Addresses come on top: a row has as many neighbours as it would without. */
@@ -194,11 +241,14 @@ function readLines(text: string, heads: readonly string[]): Line[] {
   const lines: Line[] = []
   let index = 0
   for (const block of text.split('\n\n')) {
-    const rows = block.split('\n')
-    const { from = 0, to = -1 } = (rows.length > 1 && block.includes('\t') && findHead(rows)) || {}
+    const own = block.split('\n')
+    const head = own.length > 1 && block.includes('\t') ? findHead(own) : undefined
+    const { from = 0, to = -1 } = head ?? {}
+    const isAgain = head !== undefined && text.indexOf(own[to]!) !== text.lastIndexOf(own[to]!)
+    const rows = isAgain ? joinDetails(own, head) : own
     const names = rows.slice(from, to + 1).map((row) => dropLinks(row).slice(0, MOST_HEAD_LENGTH))
     // Where each brand has the names of the columns again, the first one stands above them.
-    const start = rows.includes(rows[to]!, to + 1) ? 0 : to + 1
+    const start = isAgain ? 0 : to + 1
     const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
     // Names that come again are no row.
     const told = block.includes('\t') ? tellKeys(rows.map((row, at) => (at <= to || row === rows[to] ? '' : row))) : []
