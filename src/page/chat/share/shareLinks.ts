@@ -323,11 +323,30 @@ const listDocuments = (messages: readonly SharedMessage[]): string[] => [
   ).values(),
 ]
 
+/** Documents that agents made: they go along with the answers that name them. */
+async function listMade(messages: readonly ChatRow[], wanted: Wanted): Promise<string[]> {
+  const places = messages.flatMap((message) => {
+    const { named, along } = readReferences(message, wanted.workspacePath)
+    return (message.role === 'assistant' ? [...named, ...along] : [])
+      .filter((path) => !readMediumKind(path))
+      .map((path) => locate(path, { ...wanted, reporterId: message.reporterId }))
+  })
+  const made = (await Promise.all(places)).filter(({ isThere, isInWorkspace }) => isThere && isInWorkspace)
+  return [...new Set(made.map(({ path }) => fileNameOf(path)))]
+}
+
 /** An answer may go to a customer, but not the list of all owners' numbers that it was made from. Undefined: nothing is to be shared. */
-async function chooseEnclosed(messages: readonly ChatRow[]): Promise<readonly SharedMessage[] | undefined> {
+async function chooseEnclosed(
+  messages: readonly ChatRow[],
+  wanted: Wanted,
+): Promise<readonly SharedMessage[] | undefined> {
   const names = new Set(messages.flatMap((message) => listEnclosedDocuments(message).map(({ name }) => name)))
   const isAllowed =
-    names.size === 0 || (await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...names] }))
+    names.size === 0 ||
+    (await openDialog(() => import('./ShareFilesDialog.vue'), {
+      paths: [...names],
+      made: await listMade(messages, wanted),
+    }))
   return isAllowed === undefined
     ? undefined
     : messages.map((message) => ({ ...message, isWithoutDocuments: !isAllowed }))
@@ -352,8 +371,9 @@ export async function createConversationShareLink({
   goesOn: GoesOn
 }): Promise<(ShareLink & Pick<PreparedMessages, 'missing'> & { documents: readonly string[] }) | undefined> {
   const { token } = useUserStore()
-  const shared = await chooseEnclosed(messages)
-  const prepared = shared && (await prepareConversationShareMessages(shared, { workspacePath, colleagues }, goesOn))
+  const wanted = { workspacePath, colleagues }
+  const shared = await chooseEnclosed(messages, wanted)
+  const prepared = shared && (await prepareConversationShareMessages(shared, wanted, goesOn))
   if (!prepared) return undefined
   const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
   const page = await buildConversationShareHtml(

@@ -301,7 +301,7 @@ describe('publishing', () => {
     const contract = { kind: 'document', name: '合同_林珺.docx', url: 'https://files.example/a.docx' } as ChatAttachment
     const question = normalizeGatewayMessage({ id: 'q', role: 'user', content: '照林珺那份写给孙婷' })
     const link = await share({ ...question, attachments: [contract] }, reply('写好了：/w/合同_孙婷.pdf'))
-    expect(ask.mock.calls.map(([, props]) => props)).toEqual([{ paths: ['合同_林珺.docx'] }])
+    expect(ask.mock.calls.map(([, props]) => props)).toEqual([{ paths: ['合同_林珺.docx'], made: ['合同_孙婷.pdf'] }])
     expect(link?.documents).toEqual(documents)
     if (link) expect((await uploaded.at(-1)!.text()).includes('合同_林珺')).toBe(isAllowed)
   })
