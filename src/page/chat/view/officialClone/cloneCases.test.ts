@@ -3,6 +3,7 @@ import { request } from '../../../service/request.ts'
 import {
   describeCloneFile,
   fetchOfficialAgentCloneCases,
+  putPromptFirst,
   resolveCloneFileKind,
   resolveOfficialCloneAgentId,
 } from './cloneCases.ts'
@@ -85,4 +86,11 @@ it('puts each card under the shortest column, and makes fewer columns where they
   expect(placeCards([100.5, 100, 40], grid).places[2]).toEqual({ x: 0, y: 112.5 })
   expect(placeCards([32], grid).height).toBe(212)
   expect(placeCards([], grid).height).toBe(0)
+})
+
+it('keeps an idea in the field when a case is used, and no prompt of another one', () => {
+  const first = putPromptFirst('画一张海报', '灵感：凌晨四点的豆浆摊\n', '')
+  expect(first).toBe('画一张海报\n\n灵感：凌晨四点的豆浆摊')
+  expect(putPromptFirst('写一个剧本', first, '画一张海报')).toBe('写一个剧本\n\n灵感：凌晨四点的豆浆摊')
+  expect(putPromptFirst('写一个剧本', '画一张海报', '画一张海报')).toBe('写一个剧本')
 })

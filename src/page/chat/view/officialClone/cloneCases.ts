@@ -108,3 +108,9 @@ export function describeCloneFile({ name, size }: OfficialCloneCaseFile): string
       : getChatAttachmentExtension(name).slice(1).toUpperCase() || '文件'
   return [type, formatAttachmentSize(size)].filter(Boolean).join(' · ')
 }
+
+/** What the user had begun to write stays below it. The prompt of the case that was tried before goes. */
+export function putPromptFirst(prompt: string, draft: string, filled: string): string {
+  const own = (draft.startsWith(filled) ? draft.slice(filled.length) : draft).trim()
+  return own ? `${prompt}\n\n${own}` : prompt
+}

@@ -4,7 +4,7 @@ import type { AgentRecord } from '#bridge/agents.ts'
 import { openDialog } from '../../../look/openDialog.ts'
 import { toast } from '../../../look/toast.ts'
 import { draftSlice, sendingSlice } from '../../slices.ts'
-import type { OfficialCloneCase } from './cloneCases.ts'
+import { putPromptFirst, type OfficialCloneCase } from './cloneCases.ts'
 import { useCaseMaterials } from './useCaseMaterials.ts'
 import { useCloneCases } from './useCloneCases.ts'
 
@@ -13,6 +13,7 @@ export function useOfficialClone({ agent, focusComposer }: { agent: () => AgentR
   const { chatComposerDisabled } = sendingSlice.use()
   const clone = useCloneCases(agent)
   const { progress, download } = useCaseMaterials()
+  let filled = ''
 
   async function useCase(
     { prompt, referenceFiles }: OfficialCloneCase,
@@ -20,7 +21,8 @@ export function useOfficialClone({ agent, focusComposer }: { agent: () => AgentR
   ): Promise<void> {
     if (chatComposerDisabled.value) return
     if (!prompt) return toast.warning('当前案例没有可用提示词')
-    chatDraft.value = prompt
+    chatDraft.value = putPromptFirst(prompt, chatDraft.value, filled)
+    filled = prompt
     await nextTick()
     focusComposer()
     if (referenceFiles.length === 0) toast.success('提示词已填入输入框')
