@@ -22,11 +22,19 @@ const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
-/** ">5,000 pcs", "> 10,000 pcs: $2.95", "> 40℃", and "- > 20 days", but "> 3 questions" is quoted. */
-const IS_PRICED = /^>=?\S|[:：=].*\d|^>=?\s*[\d.,]+\s*(?:[%‰°℃℉μµ倍岁]|(?:[mnk]?g|m?[lL]|mmol|IU)(?![a-z]))/
 const FACE = /^>[_.﹏]+</
-const MORE_THAN =
-  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°℃℉μµ]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
+/** "2026年", "3 月份", "2026-12-30", "10:15 " and "1. " tell when, or count what is quoted. */
+const NO_AMOUNT = String.raw`\d{4}\s?年|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d\s|\d+[.)、）\p{M}]\s*[^\s\d]`
+const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
+const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
+/**
+ * A limit has its unit, and what follows from it stands apart: "> 3 个月", "> 10,000 pcs: $2.95", "> 180 mmHg 需转诊", but "> 300 pcs
+ * is fine" and "> 30 天内付款。" are quoted. In doubt the sign stays: without it, nobody reads a limit.
+ */
+const IS_LIMIT = new RegExp(
+  String.raw`^>(?:\S|\D*\d\P{L}{0,20}[^\p{Script=Han}${PARTS_WORDS}]*[^${PARTS_WORDS}]{0,5}(?:\s?[：:（(→]|(?<![\d\p{Script=Han}])[，\s]\p{Script=Han}))`,
+  'u',
+)
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
@@ -183,14 +191,17 @@ export function useLines(parser: MarkdownIt): void {
   })
   // Whoever orders more than that is not quoted.
   const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
-    // "- >正常上限3倍"
+    const hasSign = (line: number) => line < end && readLine(state, line).startsWith('>')
+    // Nothing needs to follow from a single one, but "> 20 箱苹果" over "> 10 箱梨" is an order.
+    const after = hasSign(start + 1) ? '' : '：'
+    // Nobody quotes an amount in a list: "- > 5 天不退热，就诊。", "- >正常上限3倍".
     const isAmount = (words: string) =>
       state.parentType === 'list'
         ? MORE_THAN.test(words) || /^>[^\s>]/.test(words)
-        : MORE_THAN.test(words) && IS_PRICED.test(words)
+        : MORE_THAN.test(words) && IS_LIMIT.test(words.trimEnd() + after)
     let line = start
     while (line < end && line < start + MOST_LINES && isAmount(readLine(state, line))) line++
-    return line > start && (line === end || !readLine(state, line).startsWith('>'))
+    return line > start && !hasSign(line)
   }
   block.ruler.at(
     'blockquote',

@@ -329,7 +329,7 @@ it.each([
     '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
   ],
   ['- >5,000 pcs: 5%', '<ul>\n<li>&gt;5,000 pcs: 5%</li>\n</ul>'],
-  ['> 3个要点：价格', '<blockquote>\n<p>3个要点：价格</p>\n</blockquote>'],
+  ['> 3月份要点：价格', '<blockquote>\n<p>3月份要点：价格</p>\n</blockquote>'],
   ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
   ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
   ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
@@ -395,11 +395,26 @@ it('knows titles, and the names that science writes in italics, from the factors
 it.each([
   '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
   '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
+  '- > 180/110 mmHg：转诊\n- > 1/2 片\n- > 5 天不退热，就诊。\n- > -18℃',
+  '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(levels)
   expect(page.textContent.match(/[<>].*/g)).toEqual(levels.match(/[<>].*/g))
-  expect(renderChatMarkdown('> 1. 甲\n\n> 2026年起\n\n> 300 pcs\n> Thanks').match(/<blockquote>/g)).toHaveLength(3)
+})
+
+it.each([
+  '> 1. 甲',
+  '> 2026年12月30日，李娜写道：',
+  '> 3 月份的数据',
+  '> 10:15 李雷：在吗\n> 10:16 韩梅梅：在',
+  '> 300 pcs\n> Thanks',
+  '> 20 箱苹果\n> 10 箱梨',
+  '> 300 pcs is fine for us.',
+  '> 30 天内付款。',
+])('%j quotes what begins with a number', (quotation) => {
+  expect(renderChatMarkdown(quotation)).toContain('<blockquote>')
+  expect(renderChatMarkdown(quotation)).not.toContain('&gt;')
 })
 
 it('lays out Arabic from the right, and no Chinese sentence or list with an Arabic name in it', () => {
