@@ -237,9 +237,48 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '②丑',
     '寅',
     '③卯辰',
-    '④巳',
+    '④（原⑥）巳',
     '一〇、午',
   ])
+})
+
+it('tells the old number of a clause, too, once others were deleted or put in before it', async () => {
+  const [put, took] = ['<w:ins w:author="陈"/>', '<w:del w:author="陈"/>']
+  const unnumbered = '<w:pPrChange><w:pPr/></w:pPrChange>'
+  /** "+" and "-" stand before new and deleted words, and for such an end of a paragraph; "#" before what has a number only now. */
+  const write = (line: string) => {
+    const [, change, words, end] = /^([+#-]?)(.*?)([+-]?)$/.exec(line)!
+    const run = `<w:r><w:t>${words}</w:t></w:r>`
+    const changed = { '+': put.replace('/>', `>${run}</w:ins>`), '-': took.replace('/>', `>${run}</w:del>`) }[change!]
+    const mark = { '+': put, '-': took }[end!] ?? ''
+    return `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr><w:rPr>${mark}</w:rPr>${change === '#' ? unnumbered : ''}</w:pPr>${changed ?? run}</w:p>`
+  }
+  for (const [lines, told, changes] of [
+    [
+      ['违约的，按第三条赔偿', '-优先购买权-', '违约金'],
+      ['第一条 违约的，按第三条赔偿', '第二条（原第三条） 违约金'],
+      '[陈删除：第二条 优先购买权]',
+    ],
+    // From the end of the clause before it.
+    [
+      ['租金-', '-优先购买权', '违约金'],
+      ['第一条 租金', '第二条（原第三条） 违约金'],
+      '第一条 [陈删除：第二条 优先购买权]',
+    ],
+    // Typed behind a clause, and before one.
+    [
+      ['租金+', '+押金', '违约金'],
+      ['第一条 租金', '第二条 押金', '第三条（原第二条） 违约金'],
+      '第二条 [陈新增：押金]',
+    ],
+    [['+押金+', '租金'], ['第一条 押金', '第二条（原第一条） 租金'], '第一条 [陈新增：押金]'],
+    [['-押金-', '+定金+', '租金'], ['第一条 定金', '第二条 租金'], '[陈删除：第一条 押金]\n第一条 [陈新增：定金]'],
+    [['-押金-', '#定金', '租金'], ['第一条 定金', '第二条 租金'], '[陈删除：第一条 押金]'],
+  ] as const) {
+    const word = await makeWord(lines.map(write), { numbering: NUMBERING })
+    const { text, sections } = (await parse('补充协议.docx', word)).data!
+    expect([text.split('\n\n'), sections.at(-1)!.text]).toEqual([told, changes])
+  }
 })
 
 it('keeps the levels of an outline, from its first line on', async () => {
@@ -581,7 +620,7 @@ it('writes equations on one line so that nobody reckons with other numbers', asy
   expect((await parse('试卷.docx', word)).data!.text.split('\n\n')).toEqual(lines.map(([, told]) => told))
 })
 
-it('numbers notes as Word does, by sections with their own signs, and passes over deleted ones', async () => {
+it('numbers notes as Word does, by sections with their own signs, and tells deleted ones with the changes', async () => {
   const refer = (kind: string, id: number, sign = '') =>
     `<w:r><w:${kind}Reference${sign && ' w:customMarkFollows="1"'} w:id="${id}"/>${sign && `<w:t>${sign}</w:t>`}</w:r>`
   const section = (rules: string) => `<w:sectPr><w:footnotePr>${rules}</w:footnotePr></w:sectPr>`
@@ -589,7 +628,7 @@ it('numbers notes as Word does, by sections with their own signs, and passes ove
     `<w:${kind} w:id="${id}"><w:p><w:r><w:${kind}Ref/></w:r><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p></w:${kind}>`
   const word = await makeWord(
     [
-      `<w:p>${refer('footnote', 7)}<w:del>${refer('footnote', 1)}</w:del>${refer('footnote', 2, '*')}</w:p>`,
+      `<w:p>${refer('footnote', 7)}<w:del w:author="王">${refer('footnote', 1)}</w:del>${refer('footnote', 2, '*')}</w:p>`,
       `<w:p><w:pPr>${section('')}</w:pPr>${refer('endnote', 1)}${refer('footnote', 3)}</w:p>`,
       `<w:p><w:pPr>${section('<w:numFmt w:val="decimalEnclosedCircleChinese"/><w:numStart w:val="2"/><w:numRestart w:val="eachSect"/>')}</w:pPr>${refer('footnote', 4)}${refer('endnote', 2)}</w:p>`,
       `<w:p>${refer('footnote', 5)}</w:p>${section('<w:numRestart w:val="eachPage"/>')}`,
@@ -602,7 +641,9 @@ it('numbers notes as Word does, by sections with their own signs, and passes ove
       endnotes: note('endnote', 1, ' 子') + note('endnote', 2, ' 丑'),
     },
   )
-  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+  const { text, sections } = (await parse('a.docx', word)).data!
+  expect(sections.at(-1)).toEqual({ label: '修订', text: '[王删除：（注：删）]*' })
+  expect(text.split('\n\n')).toEqual([
     '（注36：甲）（注：* 星）*',
     '（尾注i：子）（注37：乙）',
     '（注②：丙）（尾注ii：丑）',

@@ -11,7 +11,7 @@ import { ASKS_FOR_LINES } from './wordMarks.ts'
 import { createNotes } from './wordNotes.ts'
 import { createWordNumbers, dropNumbers } from './wordNumbers.ts'
 import { writePlaces } from './wordPlaces.ts'
-import { listColoured } from './wordRevisions.ts'
+import { createFormerNumbers, listColoured } from './wordRevisions.ts'
 import { createRewriter } from './wordRewriter.ts'
 import { createSettingReader } from './wordStyles.ts'
 import { findElement, parseXml, writeXml } from './wordXml.ts'
@@ -101,6 +101,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
   const { rewrite, revisions, coloured } = createRewriter({
     isText,
     number: createWordNumbers(rules, styles),
+    ...(isText && { numberFormerly: createFormerNumbers(createWordNumbers(rules, styles)) }),
     openPart,
     asksForLines: isText && find(MAIN_PART).some((name) => ASKS_FOR_LINES.test(readWords(name))),
     signHeading: createHeadingSigns(styles),

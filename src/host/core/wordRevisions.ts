@@ -2,9 +2,11 @@
  * What reviewers took out of a paragraph and put into it, and what somebody gave a colour there. A reader has the text as if all
  * changes were accepted, and without colours. People ask who has changed what, and what is wrong with the red words.
  */
+import type { WordNumber } from './wordNumbers.ts'
 import {
   findElement,
   isElement,
+  isEmptyRun,
   isStruck,
   listNearest,
   readPlain,
@@ -59,11 +61,46 @@ function writePieces(pieces: readonly Piece[]): string {
     .join('')
 }
 
-/** "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. */
-export function writeRevisions({ children }: XmlElement): string {
-  const pieces = listPieces(children, '')
+/**
+ * "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. `lost` is the number that a clause had which
+ * no longer stands by itself.
+ */
+export function writeRevisions({ children }: XmlElement, lost = ''): string {
+  const pieces = listPieces(children, '').filter(({ text }) => text)
   const isChanged = pieces.some(({ text, change }) => change && change !== STRUCK && text.trim())
-  return isChanged ? writePieces(pieces) : ''
+  if (!isChanged) return ''
+  const { change } = pieces[0]!
+  return writePieces(IS_GONE.test(change) ? [{ text: readPlain(lost), change }, ...pieces] : pieces)
+}
+
+const NEW = new Set(['w:ins', 'w:moveTo'])
+const hasOldWords = (nodes: readonly XmlNode[]): boolean =>
+  nodes.some(
+    (node) =>
+      isElement(node) && !NEW.has(node.name) && (node.name === 'w:r' ? !isEmptyRun(node) : hasOldWords(node.children)),
+  )
+
+/**
+ * Answers the number that a paragraph had before all changes, and nothing for a new one. Who begins a new clause behind another
+ * one parts that in two: its number stays with its words, though its end now belongs to the new one.
+ */
+export function createFormerNumbers(number: (properties: XmlElement) => WordNumber): (paragraph: XmlElement) => string {
+  let isCounted = false
+  return (paragraph) => {
+    const properties = findElement(paragraph, 'w:pPr')
+    const isParted = [...NEW].some((change) => findElement(properties, 'w:rPr', change))
+    const counts = !isCounted && (!isParted || hasOldWords(paragraph.children))
+    isCounted = isParted && (isCounted || counts)
+    const former = findElement(properties, 'w:pPrChange', 'w:pPr') ?? properties
+    return counts && former ? number(former).text : ''
+  }
+}
+
+/** "第三条（原第四条） ": other clauses, and people, still call it by the old one. */
+export function tellFormer(number: WordNumber, former: string): WordNumber {
+  const [now, before] = [number.text.trimEnd(), former.trimEnd()]
+  if (!now || !before || now === before) return number
+  return { ...number, text: `${now}（原${before}）${number.text.slice(now.length)}` }
 }
 
 /** What forms have beside a name that must be filled in. */

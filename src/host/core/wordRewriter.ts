@@ -1,7 +1,7 @@
 /** Goes through a Word document and writes into its text what readers pass over. */
 import { joinEquations, readInstruction, writeEquation, writeEquationField } from './wordEquations.ts'
 import { createLinks } from './wordLinks.ts'
-import { drawGaps, drawMarks, joinLines, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
+import { drawGaps, drawMarks, joinLines, listTexts, markSymbols, tellMarks, writePlacedSigns } from './wordMarks.ts'
 import { POINT, type WordNumber } from './wordNumbers.ts'
 import {
   chooseContent,
@@ -12,7 +12,7 @@ import {
   writeSymbol,
   writeTick,
 } from './wordObjects.ts'
-import { writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
+import { tellFormer, writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
 import { fillRow, hasColumns, writeCell, writeTable } from './wordTables.ts'
 import {
   findElement,
@@ -35,12 +35,15 @@ export const DEEPER = '\u2003'
 
 /** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
 const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
+const NOTE = /^w:(?:foot|end)noteReference$/
 const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
 
 export interface Surroundings {
   /** A preview has its looks as well. */
   isText: boolean
   number: (properties: XmlElement) => WordNumber
+  /** Before all changes. */
+  numberFormerly?: (paragraph: XmlElement) => string
   openPart: (id: string | undefined) => XmlTree
   /** Questions that point at underlined words. */
   asksForLines?: boolean
@@ -51,6 +54,7 @@ export interface Surroundings {
 export function createRewriter({
   isText,
   number,
+  numberFormerly = () => '',
   openPart,
   asksForLines = false,
   signHeading = () => '',
@@ -60,6 +64,8 @@ export function createRewriter({
   const coloured: ColouredText[] = []
   /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
+  /** The number that the first words of a paragraph had. */
+  let former = ''
   /** What the field says that is being read. */
   let instruction = ''
   let links = createLinks()
@@ -72,12 +78,25 @@ export function createRewriter({
     return needsIndent && !isInRow ? '  '.repeat(level) + text : text
   }
 
+  /** Their words would be gone with their marks. */
+  function keepDeletedNotes(paragraph: XmlElement): void {
+    for (const deleted of listNearest(paragraph, 'w:del'))
+      for (const run of listNearest(deleted, 'w:r'))
+        run.children = run.children.flatMap((node) =>
+          isElement(node) && NOTE.test(node.name) ? writeNote(node) : [node],
+        )
+  }
+
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
     const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
-    const label = properties && !isJoined ? writeLabel(number(properties), isInRow) : ''
+    const ownFormer = numberFormerly(element)
+    const isBegun = listTexts(joined).some(({ text }) => text.trim())
+    if (!isBegun) former = ownFormer
+    const label = properties && !isJoined ? writeLabel(tellFormer(number(properties), former), isInRow) : ''
     joinLines(element)
-    const revised = isText ? writeRevisions(element) : ''
+    if (isText) keepDeletedNotes(element)
+    const revised = isText ? writeRevisions(element, isJoined || isBegun ? ownFormer : '') : ''
     if (revised) revisions.push(readPlain(label) + revised)
     const colours = isText ? writeColours(element) : undefined
     if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
@@ -151,8 +170,7 @@ export function createRewriter({
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && isInRow && name === 'w:tab') return makeText(' ')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
-    if (name === 'w:commentReference' || (isText && /^w:(?:foot|end)noteReference$/.test(name)))
-      return writeNote(element)
+    if (name === 'w:commentReference' || (isText && NOTE.test(name))) return writeNote(element)
     return rewriteInside(element, isInRow)
   }
 

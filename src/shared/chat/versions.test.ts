@@ -19,6 +19,7 @@ it('takes a clause with another number for the same, and an amount at the beginn
     ['3.2 terms', '3.3 terms'],
     ['3.2付款方式', '4.2付款方式'],
     ['（三）验收', '（四）验收'],
+    ['第三条（原第四条） 保密', '第四条 保密'],
   ] as const)
     expect(compare(one, other)).toEqual([0, 0])
   for (const [one, other] of [

@@ -5,10 +5,10 @@ import type { ChatAttachment, DocumentChunk } from './record.ts'
 const MOST_DOCUMENTS = 10
 /** "1.5倍", "12.5元", "（30）日": no number of a clause, but what the versions may differ in. */
 const AMOUNT = String.raw`(?!\s?[%‰万亿千元角倍折个天日月年周小公米克吨升件台次]|\s?[kcm]?[mgtl]\b)`
-/** A clause that was put in moves the numbers of all others: "第四条", "3.2", "(a)", "（一）", "①". In a row, figures are what counts. */
-const NUMBER = new RegExp(
-  String.raw`^\s*(?:第[\d０-９零〇一二三四五六七八九十百]{1,9}[条章节款]|\d{1,3}(?:\.\d{1,3})+(?!\d)${AMOUNT}|\d{1,3}[.、](?!\d)|[（(](?:[a-z]|[ivx]{1,4}|\d{1,2}|[一二三四五六七八九十]{1,3})[)）]${AMOUNT}|[①-⑳])\s*`,
-)
+/** "第四条", "3.2", "(a)", "（一）", "①" */
+const SIGN = String.raw`(?:第[\d０-９零〇一二三四五六七八九十百]{1,9}[条章节款]|\d{1,3}(?:\.\d{1,3})+(?!\d)${AMOUNT}|\d{1,3}[.、](?!\d)|[（(](?:[a-z]|[ivx]{1,4}|\d{1,2}|[一二三四五六七八九十]{1,3})[)）]${AMOUNT}|[①-⑳])`
+/** A clause that was put in moves the numbers of all others, also within a draft: "第三条（原第四条）". In a row, figures are what counts. */
+const NUMBER = new RegExp(String.raw`^\s*${SIGN}(?:（原${SIGN}）)?\s*`)
 
 const readLines = ({ text }: DocumentChunk) =>
   text.split('\n').flatMap((line) => (line.includes('\t') ? line : line.replace(NUMBER, '').trim()) || [])
