@@ -19,6 +19,7 @@ import {
   WORKSHEET_ROWS,
 } from './documentText.ts'
 import type { DocumentJob, Worksheet } from './documentText.ts'
+import { joinColumns, listSheetStarts, type SheetPage } from './pdfAside.ts'
 import { drawGaps } from './pdfBlanks.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { writeOutExponents } from './pdfExponents.ts'
@@ -164,6 +165,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   }).promise
   const about = await document.getMetadata().catch(() => undefined)
   const isSheet = (about?.info as { Creator?: unknown } | undefined)?.Creator === 'Calc'
+  const sheetStarts = isSheet ? await listSheetStarts(document) : []
+  let sheet: (SheetPage & { styles: PdfStyles })[] = []
   const pages: PdfPage[] = []
   let before: CodeBefore & TableBefore = {}
   let asksForLines = false
@@ -179,7 +182,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     if (!asksForLines && ASKS_FOR_LINES.test(words.map(({ str }) => str).join(''))) {
       asksForLines = true
       if (number > 1 && number <= MOST_PAGES_AGAIN) {
-        ;[number, before, pages.length] = [0, {}, 0]
+        ;[number, before, pages.length, sheet] = [0, {}, 0, []]
         continue
       }
     }
@@ -206,9 +209,14 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const written = writeOutExponents(drawGaps(placed, rulings.across, widths))
     const { signed, writeOut } = signLinks(written, laidOver, widths)
     const answered = writeOutNotes(writeOutForm(signed, laidOver), marks, widths)
-    const text = normalizePdfTextItems(answered, styles, before, rulings)
-    pages.push({ text: writeOut(text), ...before.edges! })
+    sheet.push({ items: answered, styles, rulings, writeOut, width: page.view[2]!, height: page.view[3]! })
     page.cleanup()
+    if (sheetStarts.length > 0 && number < document.numPages && !sheetStarts.includes(number + 1)) continue
+    for (const { note = '', ...joined } of joinColumns(sheet, pages.length + 1)) {
+      const text = joined.writeOut(normalizePdfTextItems(joined.items, joined.styles, before, joined.rulings))
+      pages.push({ text: [note, text].filter(Boolean).join('\n\n'), ...before.edges! })
+    }
+    sheet = []
   }
   return describePdfDocument(pages)
 }

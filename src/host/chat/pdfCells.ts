@@ -67,7 +67,7 @@ const isWord = ({ str, transform }: PdfTextItem) => Boolean(str?.trim()) && tran
 const baseOf = (line: Line) => line.find(isWord)!.transform![5]!
 const spanOf = (piece: PdfTextItem): Span => ({ start: startOf(piece), end: endOf(piece) })
 
-function findFrames({ across, upright }: Rulings): Set<Frame> {
+export function findFrames({ across, upright }: Rulings): Set<Frame> {
   const frames = new Map<Ruling, Frame>()
   const sides = upright.filter(({ start, end }) => end - start > SHORTEST)
   if (across.length * sides.length > MOST_MEETINGS) return new Set()
@@ -85,7 +85,7 @@ function findFrames({ across, upright }: Rulings): Set<Frame> {
   return new Set(frames.values())
 }
 
-function listEdges(rulings: readonly Ruling[]): number[] {
+export function listEdges(rulings: readonly Ruling[]): number[] {
   const edges: number[] = []
   for (const { height } of rulings.toSorted((one, other) => one.height - other.height))
     if (edges.length === 0 || height - edges.at(-1)! >= NARROWEST) edges.push(height)

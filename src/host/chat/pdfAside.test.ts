@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest'
+import { normalizePdfTextItems } from './documentText.ts'
+import { joinColumns, type SheetPage } from './pdfAside.ts'
+
+/** A table with edges, 20 points from row to row. */
+function drawPage(table: string, widths: readonly number[], top = 780): SheetPage {
+  const rows = table.split('\n').map((row) => row.split('|'))
+  const columns = [0, ...widths].map((_, at) => widths.slice(0, at).reduce((sum, width) => sum + width, 50))
+  const heights = [...rows, ''].map((_, at) => top - 20 * at)
+  const [right, bottom] = [columns.at(-1)!, heights.at(-1)!]
+  return {
+    items: rows.flatMap((row, at) =>
+      row.map((str, column) => ({
+        str,
+        width: 10 * str.length,
+        transform: [10, 0, 0, 10, columns[column]! + 2, heights[at]! - 14],
+        hasEOL: column === row.length - 1,
+      })),
+    ),
+    rulings: {
+      across: heights.map((height) => ({ height, start: 50, end: right, depth: 0 })),
+      upright: columns.map((height) => ({ height, start: bottom, end: top, depth: 0 })),
+    },
+    width: 400,
+    height: 800,
+    writeOut: (text) => text,
+  }
+}
+
+const read = (...pages: SheetPage[]) =>
+  joinColumns(pages, 1).map(({ items, rulings, note = '' }) =>
+    [note, normalizePdfTextItems(items, {}, {}, rulings)].filter(Boolean).join('\n'),
+  )
+const noteOf = (page: number) => `（这一页印的是第 ${page} 页表格右边的列，已写在第 ${page} 页的各行里）`
+
+const goods = drawPage('序号|名称|应收\n1|滤芯|30\n2|油封|12\n3|轴承|8', [40, 180, 60])
+const more = drawPage('4|接头|5\n5|皮带|9', [40, 180, 60])
+
+it('puts the columns that print on further pages beside their rows', () => {
+  const received = drawPage('实收|备注\n|\n11|破损1个\n|换货', [50, 90])
+  const joined = '序号\t名称\t应收\t实收\t备注\n1\t滤芯\t30\n2\t油封\t12\t11\t破损1个\n3\t轴承\t8\t\t换货'
+  expect(read(goods, received)).toEqual([joined, noteOf(1)])
+  // First all pages of the left columns, or the other way round.
+  const rest = drawPage('5|\n|缺货', [50, 90])
+  const others = '4\t接头\t5\t5\n5\t皮带\t9\t\t缺货'
+  expect(read(goods, more, received, rest)).toEqual([joined, others, noteOf(1), noteOf(2)])
+  expect(read(goods, received, more, rest)).toEqual([joined, noteOf(1), others, noteOf(3)])
+  // All columns may be as wide.
+  const [left, right] = ['名称|应收\n滤芯|30\n油封|12', '实收|备注\n|\n9|换货'].map((table) =>
+    drawPage(table, [140, 140]),
+  )
+  expect(read(left!, right!)).toEqual(['名称\t应收\t实收\t备注\n滤芯\t30\n油封\t12\t9\t换货', noteOf(1)])
+})
+
+it.each([
+  ['goes on overleaf', drawPage('4|接头|5\n5|皮带|9\n6|阀门|2\n7|电机|1', [40, 180, 60])],
+  ['has its first column again', drawPage('序号|实收\n1|30\n2|11\n3|8', [50, 90])],
+  ['has other rows', drawPage('姓名|电话\n李明|138\n王芳|139', [50, 90], 770)],
+  ['would have had room', drawPage('库|位\n甲|1\n乙|2\n丙|3', [15, 90])],
+])('leaves a table as it is that %s', (_, page) => {
+  expect(read(goods, page)).toEqual([...read(goods), ...read(page)])
+})

@@ -1,0 +1,163 @@
+import { findFrames, isSameFrame, listEdges } from './pdfCells.ts'
+import { cutLines, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
+import type { Rulings } from './pdfRulings.ts'
+
+// Where a sheet is too wide for its paper, its last columns print on pages of their own. Only the edges tell there which row is whose.
+
+export interface SheetPage {
+  items: readonly PdfTextItem[]
+  rulings: Rulings
+  /** Of the paper. */
+  width: number
+  height: number
+  /** Makes text of the signs that only this page knows. */
+  writeOut: (text: string) => string
+}
+
+/** The edges of all that has some on a page. */
+interface Framed {
+  page: SheetPage
+  /** Among the pages of its sheet. */
+  at: number
+  columns: readonly number[]
+  rows: readonly number[]
+}
+
+type PageReference = Parameters<Workbook['getPageIndex']>[0]
+interface Workbook {
+  getOutline: () => Promise<readonly { dest: unknown }[] | null>
+  getPageIndex: (page: { num: number; gen: number }) => Promise<number>
+}
+
+/** In heights of the page: where a table ends further up, it doesn't go on overleaf. */
+const LEAST_LEFT = 0.2
+
+/** The numbers of the pages that the sheets of a workbook begin on. */
+export async function listSheetStarts(workbook: Workbook): Promise<readonly number[]> {
+  try {
+    const sheets = (await workbook.getOutline()) ?? []
+    const first = sheets.map(({ dest }) => workbook.getPageIndex((dest as [PageReference])[0]))
+    return (await Promise.all(first)).map((at) => at + 1)
+  } catch {
+    return []
+  }
+}
+
+function readFrame(page: SheetPage, at: number): Framed[] {
+  const frames = [...findFrames(page.rulings)]
+  const columns = listEdges(frames.flatMap(({ upright }) => upright))
+  const rows = listEdges(frames.flatMap(({ across }) => across))
+  return columns.length > 1 && rows.length > 2 ? [{ page, at, columns, rows }] : []
+}
+
+/** Whether a piece begins between the outer ones of these edges. */
+function isWithin(item: PdfTextItem, { columns, rows }: Pick<Framed, 'columns' | 'rows'>): boolean {
+  if (!item.str?.trim() || !item.transform) return false
+  const [start, height] = [startOf(item), item.transform[5]! + heightOf(item) / 3]
+  return start > columns[0]! - 1 && start < columns.at(-1)! && height > rows[0]! && height < rows.at(-1)!
+}
+
+const listTexts = ({ page, columns, rows }: Framed) =>
+  page.items.filter((item) => isWithin(item, { columns, rows })).map(({ str }) => str!.trim())
+const listNames = (framed: Framed) => listTexts({ ...framed, rows: framed.rows.slice(-2) })
+const listKeys = (framed: Framed) => listTexts({ ...framed, columns: framed.columns.slice(0, 2) })
+
+const holds = (edges: readonly number[], edge: number) => edges.some((other) => isSameFrame([other], [edge]))
+
+/** Whether the next column had no room beside a table, and stands on other pages. The first and the last of both are given. */
+function goesOnAside([left, lastLeft]: readonly [Framed, Framed], [right, lastRight]: readonly [Framed, Framed]) {
+  const [start, end] = right.columns as [number, number]
+  const edge = left.columns.at(-1)!
+  if (edge + end - start < left.page.width - left.columns[0]!) return false
+  // Where the first column comes again, it tells whose the rows are.
+  if (listKeys(left).join('\n') === listKeys(right).join('\n')) return false
+
+  // What stands below a table, or is the rest of it, has columns of the same sheet, and mostly comes after a full page.
+  const isShort = Math.min(lastLeft.rows[0]!, lastRight.rows[0]!) > LEAST_LEFT * left.page.height
+  const own = right.columns.filter((column) => column < edge && !holds(left.columns, column))
+  const endAlike = isSameFrame([lastLeft.rows[0]!], [lastRight.rows[0]!])
+  if (own.length > 0) return isShort || (endAlike && own.length >= (right.columns.length - 1) / 2)
+  // Columns that are all as wide look the same anywhere, but these begin with other names.
+  const areAlike = right.columns.every((column, at) => isSameFrame([column], [start + at * (end - start)]))
+  const [names, others] = [listNames(left), listNames(right)]
+  const areNames = others.length > 0 && others.every((name) => !/\d/.test(name) && !names.includes(name))
+  return endAlike && areAlike && areNames && (isShort || !isSameFrame(left.columns, right.columns))
+}
+
+/** How the pages of a sheet lie beside each other, from the left to the right. */
+function arrange(pages: readonly Framed[]): Framed[][] {
+  for (let across = 2; across <= pages.length; across++) {
+    const down = pages.length / across
+    if (!Number.isInteger(down)) continue
+    // Sheets are printed down first, or across.
+    for (const [below, beside] of [
+      [1, down],
+      [across, 1],
+    ] as const) {
+      const rows = Array.from({ length: down }, (_, row) =>
+        Array.from({ length: across }, (__, column) => pages[row * below + column * beside]!),
+      )
+      const [first, last] = [rows[0]!, rows.at(-1)!]
+      const isSheet = rows.every((row) =>
+        row.every(
+          (framed, column) =>
+            isSameFrame(first[column]!.columns, framed.columns) &&
+            isSameFrame([row[0]!.rows.at(-1)!], [framed.rows.at(-1)!]) &&
+            // Merged cells leave some out, and a total may stand below the first columns alone.
+            framed.rows.every((edge) => holds(row[0]!.rows, edge)),
+        ),
+      )
+      const pairs = first.map((framed, column) => [framed, last[column]!] as const)
+      if (isSheet && pairs.slice(1).every((pair, column) => goesOnAside(pairs[column]!, pair))) return rows
+    }
+  }
+  return []
+}
+
+const END: PdfTextItem = { str: '', hasEOL: true }
+
+/** Puts what stands in the table of a page to the right of another one. */
+function putBeside({ page: left, columns }: Framed, right: Framed): SheetPage {
+  const way = columns.at(-1)! - right.columns[0]!
+  const move = (item: PdfTextItem): PdfTextItem => ({
+    ...item,
+    str: right.page.writeOut(item.str!),
+    hasEOL: false,
+    transform: item.transform!.with(4, startOf(item) + way),
+  })
+  const moved = cutLines(right.page.items).map((line) => line.filter((item) => isWithin(item, right)).map(move))
+  const { across, upright } = right.page.rulings
+  return {
+    ...left,
+    items: [...left.items, END, ...moved.flatMap((line) => (line.length > 0 ? [...line, END] : []))],
+    rulings: {
+      across: [
+        ...left.rulings.across,
+        ...across.map((ruling) => ({ ...ruling, start: ruling.start + way, end: ruling.end + way })),
+      ],
+      upright: [...left.rulings.upright, ...upright.map((ruling) => ({ ...ruling, height: ruling.height + way }))],
+    },
+  }
+}
+
+/** The pages of a sheet, with all columns beside their rows, and a note where some were. */
+export function joinColumns<Page extends SheetPage>(
+  pages: readonly Page[],
+  firstNumber: number,
+): (Page & { note?: string })[] {
+  const joined: (Page & { note?: string })[] = [...pages]
+  for (const [first, ...others] of arrange(pages.flatMap(readFrame))) {
+    const { at } = first!
+    const number = firstNumber + at
+    for (const framed of others) {
+      const [left] = readFrame(joined[at]!, at)
+      joined[at] = { ...joined[at]!, ...putBeside(left!, framed) }
+      joined[framed.at] = {
+        ...joined[framed.at]!,
+        items: framed.page.items.map((item) => (isWithin(item, framed) ? { ...item, str: '' } : item)),
+        note: `（这一页印的是第 ${number} 页表格右边的列，已写在第 ${number} 页的各行里）`,
+      }
+    }
+  }
+  return joined
+}
