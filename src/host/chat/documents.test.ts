@@ -232,6 +232,24 @@ describe('PDF files', () => {
       '+47\n133',
     ])
   })
+  it('have numbers whole that their cells cut, and lists as they are', async () => {
+    const cells = [
+      { width: 34, lines: ['10.6', '324'] },
+      { width: 38, lines: ['2026', '1103', '87'] },
+      { width: 46, lines: ['352^2', '8'] },
+      { width: 72, lines: ['2026-12-30', '14:05'] },
+      { width: 34, lines: ['5', '8'] },
+      { width: 28.1, lines: ['120', '135', '87'] },
+    ]
+    let left = 50
+    const drawn = cells.map(({ width, lines }) => {
+      const words = lines.map((line, at) => `BT /F 12 Tf ${left + 4} ${735 - at * 14} Td (${line}) Tj ET`)
+      left += width
+      return `${words.join(' ')} ${left - width} 700 ${width} 50 re S`
+    })
+    const { data } = await parse('测量.pdf', makePdf([[`() Tj ET ${drawn.join(' ')} BT /F 12 Tf ()`]]))
+    expect(data!.sections[0]!.text).toBe('10.6324\t2026110387\t352^28\t2026-12-30 14:05\t5 8\t120 135 87')
+  })
   it('keep their lines apart where a line ends without text', () => {
     const items = [
       { str: '1. Introduction' },
