@@ -218,6 +218,17 @@ describe('PDF files', () => {
       // Narrow cells, and the rows of a table without other edges.
       draw([put('1', 53, 707.5), put('2', 53, 692.5)], [bar(51, 703.9, 10), '51 690 0.6 30 re f']),
       draw([put('10 20 30', 50, 707.5), put('15', 50, 692.5), put('35', 84, 692.5)], [bar(50, 703.9, 47)]),
+      // Exponents under the line are the nearest to it.
+      draw(
+        [
+          put('E = ', 50, 700),
+          put('8FLD', 75, 706.8),
+          put('d', 76, 689.6),
+          put('2', 84.2, 695.6, 7.2),
+          put('bx', 90, 689.6),
+        ],
+        [bar(74, 703.2, 34)],
+      ),
       // An underlined word, and a sum.
       draw([put('left', 50, 707.5), put('right', 50, 693.5)], [bar(50, 706, 18.7)]),
       draw([put('+47', 50, 707.5), put('133', 50, 693.5)], [bar(50, 704, 20.4)]),
@@ -228,9 +239,16 @@ describe('PDF files', () => {
       'y = (a+b)/2 x',
       '1\n2',
       '10 20 30\n15 35',
+      'E = 8FLD/(d²bx)',
       'left\nright',
       '+47\n133',
     ])
+    // A root has a line of its own.
+    const root = draw(
+      [put('s', 82.6, 706.8), put(String.raw`\326`, 78, 689.6), put('n', 87, 690.4, 11.5)],
+      [bar(84.6, 701, 9.6), bar(77, 703.2, 18.5)],
+    )
+    expect((await parse('误差.pdf', makePdf([[root]], { font: 'Symbol' }))).data!.sections[0]!.text).toBe('σ/√(ν)')
   })
   it('have numbers whole that their cells cut, and lists as they are', async () => {
     const cells = [
