@@ -218,6 +218,17 @@ describe('PDF files', () => {
       // Narrow cells, and the rows of a table without other edges.
       draw([put('1', 53, 707.5), put('2', 53, 692.5)], [bar(51, 703.9, 10), '51 690 0.6 30 re f']),
       draw([put('10 20 30', 50, 707.5), put('15', 50, 692.5), put('35', 84, 692.5)], [bar(50, 703.9, 47)]),
+      // Exponents under the line are the nearest to it.
+      draw(
+        [
+          put('E = ', 50, 700),
+          put('8FLD', 75, 706.8),
+          put('d', 76, 689.6),
+          put('2', 84.2, 695.6, 7.2),
+          put('bx', 90, 689.6),
+        ],
+        [bar(74, 703.2, 34)],
+      ),
       // An underlined word, and a sum.
       draw([put('left', 50, 707.5), put('right', 50, 693.5)], [bar(50, 706, 18.7)]),
       draw([put('+47', 50, 707.5), put('133', 50, 693.5)], [bar(50, 704, 20.4)]),
@@ -228,9 +239,34 @@ describe('PDF files', () => {
       'y = (a+b)/2 x',
       '1\n2',
       '10 20 30\n15 35',
+      'E = 8FLD/(d²bx)',
       'left\nright',
       '+47\n133',
     ])
+    // A root has a line of its own.
+    const root = draw(
+      [put('s', 82.6, 706.8), put(String.raw`\326`, 78, 689.6), put('n', 87, 690.4, 11.5)],
+      [bar(84.6, 701, 9.6), bar(77, 703.2, 18.5)],
+    )
+    expect((await parse('误差.pdf', makePdf([[root]], { font: 'Symbol' }))).data!.sections[0]!.text).toBe('σ/√(ν)')
+  })
+  it('have numbers whole that their cells cut, and lists as they are', async () => {
+    const cells = [
+      { width: 34, lines: ['10.6', '324'] },
+      { width: 38, lines: ['2026', '1103', '87'] },
+      { width: 46, lines: ['352^2', '8'] },
+      { width: 72, lines: ['2026-12-30', '14:05'] },
+      { width: 34, lines: ['5', '8'] },
+      { width: 28.1, lines: ['120', '135', '87'] },
+    ]
+    let left = 50
+    const drawn = cells.map(({ width, lines }) => {
+      const words = lines.map((line, at) => `BT /F 12 Tf ${left + 4} ${735 - at * 14} Td (${line}) Tj ET`)
+      left += width
+      return `${words.join(' ')} ${left - width} 700 ${width} 50 re S`
+    })
+    const { data } = await parse('测量.pdf', makePdf([[`() Tj ET ${drawn.join(' ')} BT /F 12 Tf ()`]]))
+    expect(data!.sections[0]!.text).toBe('10.6324\t2026110387\t352^28\t2026-12-30 14:05\t5 8\t120 135 87')
   })
   it('keep their lines apart where a line ends without text', () => {
     const items = [

@@ -258,10 +258,19 @@ function writeTable(cells: readonly Cell[], { columns }: Grid): string {
   const written = Array.from({ length: last - first + 1 }, () => columns.slice(1).map(() => ''))
   const read = cells.map((cell) => ({ ...cell, own: readLines(cell) }))
   const widths = Map.groupBy(read, ({ left, right }) => `${left} ${right}`)
+  /** What each cell leaves free on both sides, as its longest lines show. */
+  const padding = Math.min(
+    ...read.flatMap(({ left, right, own }) =>
+      own.flatMap(({ start, end }) => [start - columns[left]!, columns[right + 1]! - end]).filter((gap) => gap > 0),
+    ),
+  )
   for (const { left, right, top, own } of read) {
     const beside = widths.get(`${left} ${right}`)!.flatMap((cell) => cell.own)
     const widest = Math.max(...beside.map(({ start, end }) => end - start))
-    written[top - first]![left] = own.length === 1 ? joinPieces(own[0]!.pieces) : joinLinesOfCell(own, widest)
+    written[top - first]![left] =
+      own.length === 1
+        ? joinPieces(own[0]!.pieces)
+        : joinLinesOfCell(own, widest, columns[right + 1]! - columns[left]! - 2 * padding)
   }
   const merged = cells.filter(({ left, right, top, bottom }) => right > left || bottom > top)
   repeatMergedTexts(

@@ -1,3 +1,5 @@
+import { joinFormulas } from '#shared/formulaSigns.ts'
+import { divide } from '../core/wordEquations.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 import { sortWords, type PlacedWord } from './pdfMarks.ts'
@@ -21,12 +23,18 @@ const MOST_ASIDE = 0.2
 const MIDDLE = 0.3
 const HIGHEST_MIDDLE = 0.5
 const WIDEST_BESIDE = 1.5
+/** Exponents and their letters stand side by side by no more. */
+const LEAST_SHARED = 0.5
+/** Between a root and its line. */
+const SEAM = 0.06
+/** Smaller letters are exponents. */
+const SMALLEST = 0.9
 const BLANK = 0.2
+/** Within a fraction, slanted letters keep away from those beside them. */
+const INNER_BLANK = 0.24
 
 /** So begins the last line of a sum in columns, whose result stands below. */
 const ADDS = /^\s*[+×]/
-/** Others need brackets. Browsers write some characters as their radicals. */
-const ONE_TERM = /^[\p{L}\p{M}\p{N}\p{Script=Han}.,]+$/u
 /** "2 3/5" is not "23/5", nor "1/2 x" the same as "1/2x". */
 const GOES_ON = /(?!\p{Script=Han})[\p{L}\p{N})]$/u
 const GOES_ON_BEHIND = /^(?!\p{Script=Han})[\p{L}\p{N}(]/u
@@ -45,11 +53,40 @@ const middleOf = ({ start, end }: Span) => (start + end) / 2
 
 function writeHalf(words: readonly PlacedWord[]): string {
   const pieces = writeOutExponents(words.map(({ item }) => ({ ...item, str: item.str!.trim() })))
-  const text = pieces.reduce((before, { str = '' }, at) => {
-    const isApart = at > 0 && words[at]!.start - words[at - 1]!.end > BLANK * words[at]!.size
+  return pieces.reduce((before, { str = '' }, at) => {
+    const isApart =
+      at > 0 && words[at]!.start - words[at - 1]!.end > INNER_BLANK * Math.max(words[at]!.size, words[at - 1]!.size)
     return before + (isApart ? ' ' : '') + str
   }, '')
-  return ONE_TERM.test(text) ? text : `(${text})`
+}
+
+/** What stands under the line that a root has. */
+function findRoot(bar: Ruling, near: readonly PlacedWord[]): Fraction | undefined {
+  const root = near.find(
+    ({ item, end, foot, size }) =>
+      item.str!.trim() === '√' && Math.abs(bar.start - end) < SEAM * size && bar.height > foot + HIGHEST_MIDDLE * size,
+  )
+  if (!root) return undefined
+  const inside = near.filter(
+    ({ start, end, foot, size }) =>
+      start > bar.start - MARGIN * size &&
+      end < bar.end + MARGIN * size &&
+      foot < bar.height &&
+      foot > root.foot - HIGHEST_MIDDLE * size,
+  )
+  const size = Math.max(...inside.map((word) => word.size))
+  const bases = inside.filter((word) => word.size > SMALLEST * size)
+  if (bases.length === 0 || bases.some(({ foot }) => Math.abs(foot - bases[0]!.foot) > MARGIN * size)) return undefined
+  return {
+    item: {
+      ...bases[0]!.item,
+      str: `√(${writeHalf(inside)})`,
+      width: bar.end - root.start,
+      transform: bases[0]!.item.transform!.with(4, root.start),
+      reach: { start: Math.min(root.foot, bases[0]!.foot), end: bar.height },
+    },
+    parts: [root, ...inside].map((word) => word.item),
+  }
 }
 
 function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonly Ruling[]): Fraction | undefined {
@@ -76,8 +113,11 @@ function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonl
   /** With its exponents. */
   const take = (isNearest: (reach: Span) => boolean) => {
     const nearest = inside.filter(({ reach }) => isNearest(reach))
-    const whole = coverAll(nearest.map(({ reach }) => reach))
-    return inside.filter((word) => meet(word.reach, whole, word.size))
+    const addBeside = (words: typeof inside) => {
+      const whole = coverAll(words.map(({ reach }) => reach))
+      return inside.filter((word) => meet(word.reach, whole, LEAST_SHARED * word.size))
+    }
+    return addBeside(addBeside(nearest))
   }
   const over = take(({ start }) => start > bar.height && start < bar.height + HIGHEST * size)
   const under = take(({ end }) => bar.height - end > CLOSEST * size && bar.height - end < LOWEST * size)
@@ -101,7 +141,7 @@ function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonl
   return {
     item: {
       ...item,
-      str: `${writeHalf(over)}/${writeHalf(under)}`,
+      str: joinFormulas([divide(writeHalf(over), writeHalf(under))])[0]!,
       width: bar.end - bar.start,
       transform: (beside?.item ?? item)
         .transform!.with(4, bar.start)
@@ -137,19 +177,22 @@ export function writeOutFractions(
     )
   // A fraction within another has the shorter line.
   for (const bar of rulings.across.toSorted((one, other) => one.end - one.start - other.end + other.start)) {
-    const found = findFraction(bar, findWords(bar.height), rulings.upright)
+    const near = findWords(bar.height)
+    const found = findRoot(bar, near) ?? findFraction(bar, near, rulings.upright)
     if (found?.parts.some((part) => fractions.has(part))) continue
     for (const part of found?.parts ?? []) fractions.set(part, found!.item)
   }
   if (fractions.size === 0) return { items, rulings }
 
   const written: Piece[] = []
+  const known = new Set<Piece>()
   let last: Piece | undefined
   let between: Piece[] = []
   for (const piece of items) {
     const item = fractions.get(piece) ?? piece
     if (!isWord(item)) between.push(item)
-    else if (item !== last) {
+    else if (item !== last && !known.has(item)) {
+      known.add(item)
       if (last) written.push(...(last.reach || item.reach ? joinSeam(last, item) : [last, ...between]))
       else written.push(...between)
       last = item

@@ -164,7 +164,7 @@ const MOST_EMPTY = 4
 const COSTS = { empty: 0.1, line: 0.03, room: 0.5, most: 3 }
 
 /** "2026-12-01", "1,200.00", but "9:15–" goes on */
-const VALUE = /^\D?\d+(?:[.,:/-]\d+)+[^\d–—~～至-]?$/
+const VALUE = /^[^\d±×]?\d+(?:[.,:/-]\d+)+[^\d–—~～至±×-]?$/
 
 /** An answer to choose from. */
 const CHOICE = /^(?:[A-H][.、．]|\p{L}{1,6}[:：])/u
@@ -352,16 +352,38 @@ interface CellLine extends Span {
   size: number
 }
 
-/** `widest` is the longest line that had room there. */
-export function joinLinesOfCell(lines: readonly CellLine[], widest: number): string {
+/** So end and begin the parts of a number that is longer than its cell: "10.6" and "32", "2026" and "-12-28". */
+const CUT_NUMBER = { end: /\d[^\p{L}\s]*$/u, start: /^[^\p{L}\s]/u }
+/** No word ends or begins with these. */
+const GOES_ON = { end: /[\u2E80-\uFFFF±×°′/-]$/, start: /^[\u2E80-\uFFFF±×°′″%]/ }
+/** Columns that are made as wide as their numbers cut none of them. */
+const EXACT = 0.07
+
+/** Whether a number was cut: `space` is what the line above left free, where not even the next sign had room. */
+function isCutNumber(text: string, space: number, { words, size }: CellLine, lines: readonly CellLine[]): boolean {
+  const { text: next, start, end } = words[0]!
+  const isFull = space < ((end - start) * measure(next[0]!)) / measure(next)
+  if (!isFull || !CUT_NUMBER.end.test(text) || !CUT_NUMBER.start.test(next)) return false
+  const [before, after] = [text.split(' ').at(-1)!, next].map((part) => part.replace(/\d+/g, ''))
+  if (before !== after) return true
+  // The numbers of a list are alike, too, while the last part of one is shorter than the others.
+  const lengths = lines.map((line) => line.words[0]!.text.length)
+  const last = lengths.pop()!
+  return space > EXACT * size && lengths.every((length) => length === lengths[0] && length > last)
+}
+
+/** `widest` is the longest line that had room there, and `room` what the edges of the cell leave for one. */
+export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room = Infinity): string {
   let text = ''
   for (const [at, line] of lines.entries()) {
     const next = line.words.map((word) => word.text).join(' ')
     const above = lines[at - 1]
     const isCut = above && !hadRoom(above, line, widest) && !POINT.test(next)
-    const isWord =
-      isCut &&
-      (/[\u2E80-\uFFFF-]$/.test(text) || CHINESE.test(next) || (above.words.length === 1 && CUT_CODE.test(text)))
+    const isNumber =
+      above?.words.length === 1 &&
+      ((CUT_CODE.test(text) && next.length !== text.length) ||
+        isCutNumber(text, room - (above.end - above.start), line, lines))
+    const isWord = isCut && (GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber)
     text += (text && !isWord ? ' ' : '') + next
   }
   return text

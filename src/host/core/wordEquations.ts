@@ -20,10 +20,10 @@ const SINGLE = String.raw`&[^;]+;|${BRACKETS}|.`
 const SMALL = String.raw`[\p{Lm}\p{No}⁺⁻₊₋⁽⁾]`
 const make = (pattern: string) => new RegExp(`^(?:${pattern}|${SINGLE})$`, 'su')
 /** What needs no brackets: in its place, */
-const PRODUCT = make(String.raw`(?:[\p{L}\p{M}\p{N}.!∂√_^⁺⁻₊₋⁽⁾${GAP}]|${BRACKETS})*|.*[|∣‖]`)
+const PRODUCT = make(String.raw`(?:[\p{L}\p{M}\p{N}\p{Script=Han}.!∂√_^⁺⁻₊₋⁽⁾${GAP}]|${BRACKETS})*|.*[|∣‖]`)
 /** under a fraction, where "1/2x" could be read as half of x, */
 const FACTOR = make(
-  String.raw`(?:[\d.]+|\p{Script=Han}+|[A-Z]{2}|[d∂Δ]?\p{L}\p{M}*|√?${BRACKETS})${SMALL}*!?(?:[_^](?:[\p{L}\p{N}]+|${BRACKETS})${GAP}?)?`,
+  String.raw`(?:[\d.]+|\p{Script=Han}+|[A-Z]{2}|[d∂Δ]?\p{L}\p{M}*\d*|√?${BRACKETS})${SMALL}*!?(?:[_^](?:[\p{L}\p{N}]+|${BRACKETS})${GAP}?)?`,
 )
 /** and over or under the line. */
 const POWER = make(String.raw`\p{L}\p{M}*|[\d.]+`)
@@ -41,7 +41,7 @@ const raise = (text: string) => (/^[′″‴°∘]+$/.test(text) ? text.replace
 const lower = (text: string) => place(text, '_')
 /** What an exponent or index stands at has the brackets that the page shows. Only a fraction needs more on one line. */
 const hold = (base: string) => (hasFraction(base) ? enclose(base, PRODUCT) : base)
-const divide = (over: string, under: string) =>
+export const divide = (over: string, under: string): string =>
   writeFraction(enclose(over || '□', PRODUCT), enclose(under || '□', FACTOR))
 
 const root = (degree: string, text: string) => `${degree && GAP + raiseSigns(degree)}√(${text})`
