@@ -22,6 +22,7 @@ import type { DocumentJob, Worksheet } from './documentText.ts'
 import { joinColumns, listSheetStarts, type SheetPage } from './pdfAside.ts'
 import { drawGaps } from './pdfBlanks.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
+import { putDropCapsBack } from './pdfDropCaps.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { writeOutFractions } from './pdfFractions.ts'
@@ -196,7 +197,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     spent += performance.now() - begunAt
     const nameFont = (font: string): string | undefined =>
       page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
-    const { items, rulings } = writeOutFractions(writeOutSymbols(words, nameFont), listRulings(drawing, OPS))
+    const inPlace = putDropCapsBack(writeOutSymbols(words, nameFont))
+    const { items, rulings } = writeOutFractions(inPlace, listRulings(drawing, OPS))
     const marks = [
       ...laidOver,
       ...(asksForLines ? findUnderlined(items, rulings.across, laidOver) : []),

@@ -332,6 +332,8 @@ describe('PDF files', () => {
     expect(read([...quotes.slice(0, 2), { ...quotes[2]!, hasEOL: false }, ...answer])).toBe('他说：“值得 等！”她笑了')
     const inPiece = [drawLater('“', 104, 6), put('他说： 值！', 68, 66), { ...put('', 68, 0), hasEOL: true }]
     expect(read(inPiece)).toBe('他说：“值！')
+    const behindFigure = [put('长', 90, 12), drawLater('42', 102, 12), drawLater('“', 162, 6), drawLater('”', 192, 6)]
+    expect(read([...behindFigure, put('米，说： 好。', 114, 78)])).toBe('长42米，说：“好。”')
     const hebrew = [put('שלום', 300, 30), put(' ', 296, 4), drawLater('12 34 ', 260, 36), put('אב', 240, 20)]
     expect(read(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
@@ -700,6 +702,9 @@ describe('PDF files', () => {
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
       '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',
+    )
+    expect(normalizePdfTextItems([{ str: '“好⸺”⽂∕沈知行 图 ∕ 周，10〜15分，m∕s' }])).toBe(
+      '“好——”文／沈知行 图 ／ 周，10～15分，m∕s',
     )
   })
   it('keep the dots that lead to a page or price short', () => {

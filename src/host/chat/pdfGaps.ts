@@ -133,13 +133,28 @@ function orderLine(pieces: readonly PdfTextItem[]): readonly PdfTextItem[] {
     .toSorted((one, other) => startOf(one) - startOf(other))
 }
 
-/** The quotation marks of a line may all come first, and then its text with gaps for them. */
+/** The quotation marks of a line, or of its part behind "42", may all come first, and then its text with gaps for them. */
 function putTextFirst(line: readonly PdfTextItem[]): readonly PdfTextItem[] {
-  const from = line.findIndex(({ str }) => str?.trim())
-  const at = line.findIndex((piece) => piece.str?.trim() && startOf(piece) + 0.5 < startOf(line[from]!))
-  const [signs, text] = [line.slice(0, at), line.slice(at)]
-  const haveGaps = at > 0 && signs.some((sign) => sign.str?.trim() && text.some((piece) => isOn(piece, sign)))
-  return haveGaps ? [...text, ...signs].filter(({ str }) => str) : line
+  const isWord = ({ str }: PdfTextItem) => Boolean(str?.trim())
+  let furthest = -Infinity
+  const at = line.findIndex((piece) => {
+    if (!isWord(piece)) return false
+    if (startOf(piece) + 0.5 < furthest) return true
+    furthest = Math.max(furthest, startOf(piece))
+    return false
+  })
+  if (at < 0) return line
+  const from = line.findIndex((piece) => startOf(piece) > startOf(line[at]!) - 0.5)
+  const [overText, text] = [line.slice(from, at), line.slice(at)]
+  // A blank before the first one only leads there.
+  const signs = overText.slice(overText.findIndex(isWord))
+  const measureWords = (pieces: readonly PdfTextItem[]) =>
+    pieces.filter(isWord).reduce((sum, word) => sum + widthOf(word), 0)
+  // Where the text came first, it would lie over the blanks between its signs.
+  const haveGaps =
+    measureWords(signs) < measureWords(text) &&
+    signs.some((sign) => isWord(sign) && text.some((piece) => isOn(piece, sign)))
+  return haveGaps ? [...line.slice(0, from), ...putTextFirst(text), ...signs].filter(({ str }) => str) : line
 }
 
 export function cutLines(items: readonly PdfTextItem[]): PdfTextItem[][] {

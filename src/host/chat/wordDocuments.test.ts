@@ -214,6 +214,8 @@ it('writes the numbers that Word puts before paragraphs', async () => {
       ),
       styled('巳', 'Title1'),
       numbered('午', 0, 5),
+      '<w:p><w:pPr><w:framePr w:dropCap="drop" w:lines="3"/></w:pPr><w:r><w:t>晚</w:t></w:r></w:p>',
+      '<w:p><w:r><w:t>上九点</w:t></w:r></w:p>',
     ],
     { numbering: NUMBERING, styles: STYLES },
   )
@@ -239,6 +241,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '③卯辰',
     '④（原⑥）巳',
     '一〇、午',
+    '晚上九点',
   ])
 })
 

@@ -62,7 +62,7 @@ export function createRewriter({
 }: Surroundings) {
   const revisions: string[] = []
   const coloured: ColouredText[] = []
-  /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
+  /** Paragraphs whose end was deleted, or moved away with its words, and large first characters: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** The number that the first words of a paragraph had. */
   let former = ''
@@ -89,7 +89,9 @@ export function createRewriter({
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
-    const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
+    const isJoined =
+      ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change)) ||
+      /^(?:drop|margin)$/.test(findElement(properties, 'w:framePr')?.attribs['w:dropCap'] ?? '')
     const ownFormer = numberFormerly(element)
     const isBegun = listTexts(joined).some(({ text }) => text.trim())
     if (!isBegun) former = ownFormer
