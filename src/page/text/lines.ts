@@ -24,7 +24,7 @@ export const INDENT = 4
 const MOST_LINES = 20
 const FACE = /^>[_.﹏]+</
 /** "2026年", "3 月份", "2026-12-30", "10:15 " and "1. " tell when, or count what is quoted. */
-const NO_AMOUNT = String.raw`\d{4}\s?年|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d\s|\d+[.)、）\p{M}]\s*[^\s\d]`
+const NO_AMOUNT = String.raw`\d{4}\s?年|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+[.)、）\p{M}]\s*[^\s\d]`
 const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
 const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
 /**
@@ -32,7 +32,7 @@ const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
  * is fine" and "> 30 天内付款。" are quoted. In doubt the sign stays: without it, nobody reads a limit.
  */
 const IS_LIMIT = new RegExp(
-  String.raw`^>(?:\S|\D*\d\P{L}{0,20}[^\p{Script=Han}${PARTS_WORDS}]*[^${PARTS_WORDS}]{0,5}(?:\s?[：:（(→]|(?<![\d\p{Script=Han}])[，\s]\p{Script=Han}))`,
+  String.raw`^>(?:\S|\D*\d\P{L}{0,20}[^\p{Script=Han}${PARTS_WORDS}]*[^${PARTS_WORDS}]{0,5}(?:\s?(?:[：:→=]|[（(][^）)]*[）)]?(?:$|[：:→]))|\s[—–]\s|(?<![\d\p{Script=Han}])[，\s]\p{Script=Han}))`,
   'u',
 )
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
@@ -194,9 +194,12 @@ export function useLines(parser: MarkdownIt): void {
     const hasSign = (line: number) => line < end && readLine(state, line).startsWith('>')
     // Nothing needs to follow from a single one, but "> 20 箱苹果" over "> 10 箱梨" is an order.
     const after = hasSign(start + 1) ? '' : '：'
-    // Nobody quotes an amount in a list: "- > 5 天不退热，就诊。", "- >正常上限3倍".
+    // Nobody quotes an amount right behind the sign of a list: "- > 5 天不退热，就诊。", "- >正常上限3倍".
+    const place = state.bMarks[start]! + state.tShift[start]!
+    const isItem =
+      state.parentType === 'list' && /\S/.test(state.src.slice(state.src.lastIndexOf('\n', place) + 1, place))
     const isAmount = (words: string) =>
-      state.parentType === 'list'
+      isItem
         ? MORE_THAN.test(words) || /^>[^\s>]/.test(words)
         : MORE_THAN.test(words) && IS_LIMIT.test(words.trimEnd() + after)
     let line = start

@@ -396,7 +396,7 @@ it.each([
   '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
   '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
   '- > 180/110 mmHg：转诊\n- > 1/2 片\n- > 5 天不退热，就诊。\n- > -18℃',
-  '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。',
+  '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。\n\n> 60 岁 — 半价',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(levels)
@@ -410,6 +410,8 @@ it.each([
   '> 10:15 李雷：在吗\n> 10:16 韩梅梅：在',
   '> 300 pcs\n> Thanks',
   '> 20 箱苹果\n> 10 箱梨',
+  '> 45 名学生（男 20 人，女 25 人）参加了实验。',
+  '- 原文：\n  > 312 participants completed the survey.',
   '> 300 pcs is fine for us.',
   '> 30 天内付款。',
 ])('%j quotes what begins with a number', (quotation) => {
