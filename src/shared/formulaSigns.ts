@@ -45,7 +45,9 @@ export const hasFraction = (text: string): boolean => text.includes(OPENS)
 
 const FRACTION = new RegExp(`${OPENS}([^${OPENS}${CLOSES}]*)${CLOSES}`, 'g')
 const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}`
-const RUNS_IN = new RegExp(`[${LETTER}\\p{N}.)]$`, 'u')
+const RUNS_IN = new RegExp(`[${LETTER}\\p{N}.)□_]$`, 'u')
+/** A figure, or the gap for one: "□ □/4", "3 (  )/8" */
+const BEGINS_WITH_FIGURE = /^(?:[\d□_]|\(\s*\))/
 const RUNS_ON = new RegExp(`^[${LETTER}\\p{N}(√∑∏∫]`, 'u')
 const JOINT = new RegExp(`(?<=[\\p{L}\\p{N}\\p{So}]${CUT}*)${GAP}(?=${CUT}*[${LETTER}\\p{N}])`, 'gu')
 /** Behind these, a fraction is what they are taken of. */
@@ -55,7 +57,7 @@ function placeFraction(fraction: string, before: string, after: string): string 
   const isFactor = RUNS_ON.test(after)
   const isWhole = /[÷/]\s*$/.test(before) || (isFactor ? !/\/[\d.]+$|\)$/.test(fraction) : FUNCTION.test(before))
   if (isWhole) return `(${fraction})`
-  const runsIn = before.endsWith(CLOSES) || (/^\d/.test(fraction) && RUNS_IN.test(before))
+  const runsIn = before.endsWith(CLOSES) || (BEGINS_WITH_FIGURE.test(fraction) && RUNS_IN.test(before))
   return (runsIn ? ' ' : '') + fraction + (isFactor ? ' ' : '')
 }
 

@@ -598,6 +598,7 @@ it('writes equations on one line so that nobody reckons with other numbers', asy
       )
       .join('')}<w:r><w:fldChar w:fldCharType="end"/></w:r>`
   const lines = [
+    [run('11/4=') + math('□', divide('□', '4')) + run('，3') + math(divide('(  )', '8')), '11/4=□ □/4，3 (  )/8'],
     [run('长') + math('1', half) + run('米，用去2') + math(divide('3', '5')) + run('米'), '长1 1/2米，用去2 3/5米'],
     [run('6÷') + math(divide('3', '4'), '÷', half) + run('，') + math(half, '+', half), '6÷(3/4)÷(1/2)，1/2+1/2'],
     [math('0.', dot('3')) + run('，') + math('0.', dot('1'), '4285', dot('7')), '0.3\u0307，0.1\u030742857\u0307'],
