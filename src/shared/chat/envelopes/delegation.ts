@@ -119,6 +119,8 @@ const NAMED_BEFORE = String.raw`\0[」』”"]?\s*(?:、|和|与|跟|及|以及)
 
 /** In a longer message, what the user asks for stands at its ends; between them lies the text that it is about. */
 const MATERIAL_LENGTH = 500
+/** Behind "写个通知：" or "翻译成英文：" stands what is to be written or worked on. */
+const TEXT_WORK = /(?<=(?:[写译发]|润色|改成?|回复|转告|告诉|校对|总结|整理)[^，。！？；\n]{0,12}[：:])\s*[^\n]*/g
 const QUOTATION = /[“「『《‘"]([^“”「」『』《》‘’"\n]*)[”」』》’"]/g
 /** "> 让小美来", "[2027-01-01 09:30] 张三：让小美来" */
 const QUOTED_LINE = /^(?:>|\[\d)/
@@ -126,6 +128,7 @@ const QUOTED_LINE = /^(?:>|\[\d)/
 /** The message without the text that it is about. A name alone in quotation marks stays: 让“小美”写. */
 function keepInstructions(text: string, names: ReadonlyMap<string, unknown>): string {
   const paragraphs = removeCode(text)
+    .replace(TEXT_WORK, '')
     .trim()
     .split(/\s*\n\s*/)
   const asked = text.length > MATERIAL_LENGTH ? [paragraphs[0], paragraphs.at(-1)] : paragraphs
