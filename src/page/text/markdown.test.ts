@@ -158,6 +158,9 @@ it.each([
   '原告：张**，住上海市**区**路。\n被告：**公司，法定代表人：王**。',
   '收件人：*女士 138****1234，*先生和*小姐，寄件人：李*',
   '必填项：姓名*、手机号*和邮箱*。',
+  '中奖者：l***@qq.com，z***@163.com',
+  'f(*args, **kwargs) 中，*args 是元组，**kwargs 是字典。',
+  'int **p 是指针，**p 是值',
   'Preis: 45 €* pro Person (*ohne Kurtaxe). Kinder: 20 €*.',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
@@ -233,6 +236,7 @@ it.each([
   '查找 *（写成 ~* ），=COUNTIF(A:A,"*北京*")，["**/dist/**", "**/*.ts"]',
   '"张*"姓张，"*路*"含"路"，星号本身是 ~*，find . -name \'*test*\'',
   '>_< 对不起，[[页面]]',
+  'It`s late, but don`t worry',
   '上午\n~~~~~~~~\n下午 h_ll_, _pple, b_n_n_',
 ])('a translation keeps each sign of %j', (translation) => {
   const page = document.createElement('div')
@@ -278,6 +282,12 @@ it.each([
     'Ties. *Urban Ties*, *41*(3), 512. *Urban Inquiry, 28*(2). _35_(4). 2*3*(4+1)',
     '<p>Ties. <em>Urban Ties</em>, <em>41</em>(3), 512. <em>Urban Inquiry, 28</em>(2). <em>35</em>(4). 2*3*(4+1)</p>',
   ],
+  [
+    '“*Emma*”是小说，他问：“*真的吗？*”用 f(**kwargs)。**注意**：搜索“*Emma*”',
+    '<p>“<em>Emma</em>”是小说，他问：“<em>真的吗？</em>”用 f(**kwargs)。<strong>注意</strong>：搜索“*Emma*”</p>',
+  ],
+  ['动词加 *-s* 或 *-es*', '<p>动词加 <em>-s</em> 或 <em>-es</em></p>'],
+  ['删除 *-old* 和 *-bak* 文件', '<p>删除 *-old* 和 *-bak* 文件</p>'],
   ['合计(含税)**1,280元**', '<p>合计(含税)<strong>1,280元</strong></p>'],
   [
     '按 **Ctrl+`** 或 `⌃+`` 打开（`），运行 `cd C:\\a_b`，Ctrl+`C` 停止',
@@ -396,6 +406,7 @@ it.each([
   '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
   '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
   '- > 180/110 mmHg：转诊\n- > 1/2 片\n- > 5 天不退热，就诊。\n- > -18℃',
+  '> 90 分 优秀\n> 80 分 良好',
   '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。\n\n> 60 岁 — 半价',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
@@ -414,6 +425,8 @@ it.each([
   '- 原文：\n  > 312 participants completed the survey.',
   '> 300 pcs is fine for us.',
   '> 30 天内付款。',
+  '> 205 教室：周三下午',
+  '> 1839–1842：鸦片战争',
 ])('%j quotes what begins with a number', (quotation) => {
   expect(renderChatMarkdown(quotation)).toContain('<blockquote>')
   expect(renderChatMarkdown(quotation)).not.toContain('&gt;')
