@@ -260,8 +260,8 @@ it.each([
     '<p>落实<s>,</s><strong>，</strong>切实加强<s>领到</s><strong>领导</strong><s>(</s><strong>（</strong>见表）</p>',
   ],
   [
-    '心情~~兴奋~~ → 激动；岳阳楼~~座落~~ → 坐落在湖畔。“你背错了~~吧~~？”脸~~一下子~~红了。',
-    '<p>心情<s>兴奋</s> → 激动；岳阳楼<s>座落</s> → 坐落在湖畔。“你背错了<s>吧</s>？”脸<s>一下子</s>红了。</p>',
+    '心情~~兴奋~~ → 激动；岳阳楼~~座落~~ → 坐落在湖畔。“你背错了~~吧~~？”脸~~一下子~~红了，我们~~十分~~ **非常**重视。',
+    '<p>心情<s>兴奋</s> → 激动；岳阳楼<s>座落</s> → 坐落在湖畔。“你背错了<s>吧</s>？”脸<s>一下子</s>红了，我们<s>十分</s> <strong>非常</strong>重视。</p>',
   ],
   ['~~材料准备好~~（已完成）', '<p><s>材料准备好</s>（已完成）</p>'],
   ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
@@ -380,6 +380,7 @@ it('knows titles, and the names that science writes in italics, from the factors
     '对读 _The Remains of the Day_（石黑一雄）和_A Room of One’s Own_《一间自己的房间》',
     '_L’Étranger_（局外人）、_Eat, Pray, Love_(2006)，_How are you?_（你好吗）',
     '在_Arabidopsis thaliana_中',
+    '推荐阅读_The Great Gatsby_',
     '取_E. coli_菌液',
     '其_P_值和_t_检验',
     '，_SEPT2_基因',

@@ -98,7 +98,7 @@ const IS_NO_FACTOR = /^[A-Z](?:\. ?)?[a-z]{3,}$|\w\w.? \w/
 /** Titles, names and values are in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝](?:(?!, )[^，。；\n])*$/.test(before) &&
-  (/^\W/.test(after) || isSymbol(before, words)) &&
+  (/^(?:\W|$)/.test(after) || isSymbol(before, words)) &&
   LATIN_WORDS.test(words) &&
   (!ENDS_WORD.test(before) ||
     (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
@@ -117,14 +117,14 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
 /**
- * What was taken out of a sentence has the rest of it behind, or what is right ("~~喊到~~ → 喊道"), is an old price, or one
+ * What was taken out of a sentence has the rest of it behind, or what is right ("~~喊到~~ → 喊道", "~~十分~~ **非常**"), is an old price, or one
  * sign too many ("背错了~~吧~~？"). What is done is a whole line: "- ~~材料准备好~~".
  */
 const isSung = (before: string, words: string, after: string): boolean =>
   SINGS.test(before) ||
   (/[\p{L}\p{N}]$/u.test(before) &&
     words.length > 1 &&
-    !/^ ?(?:[→⇒]|[-=]>)/.test(after) &&
+    !/^ ?(?:[→⇒]|[-=]>|\*\*)/.test(after) &&
     (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
 /** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
