@@ -288,6 +288,10 @@ it.each([
   ],
   ['动词加 *-s* 或 *-es*', '<p>动词加 <em>-s</em> 或 <em>-es</em></p>'],
   ['删除 *-old* 和 *-bak* 文件', '<p>删除 *-old* 和 *-bak* 文件</p>'],
+  [
+    '请打开**https://a.example/b**付款',
+    '<p>请打开<strong><a href="https://a.example/b" target="_blank" rel="noopener noreferrer">https://a.example/b</a></strong>付款</p>',
+  ],
   ['合计(含税)**1,280元**', '<p>合计(含税)<strong>1,280元</strong></p>'],
   [
     '按 **Ctrl+`** 或 `⌃+`` 打开（`），运行 `cd C:\\a_b`，Ctrl+`C` 停止',
@@ -696,6 +700,8 @@ it('parts an address from the Chinese sentence around it', () => {
   expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   const route = 'https://example.com/go?from=102.7,25.0,翠湖宾馆&to=102.8,25.1,昆明站&mode=car'
   expect(readLinks(`导航${route},见https://example.com/a?b=1&c=2`)).toEqual([route, 'https://example.com/a?b=1&c=2'])
+  for (const end of ['👈', '→下载', '……', '~', '〕', '","id":1', '**付款', '~~已失效', ': 说明'])
+    expect(readLinks(`👉https://example.com/~li/b${end}`)).toEqual(['https://example.com/~li/b'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])
