@@ -37,16 +37,17 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
   const compaction = message.__brimletMetaType === 'compaction' || marksCompaction(role, messageText, isOwn)
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content, 'host') : []
   const offset = readOffset(message.__brimletTranscriptOffset)
+  const timestamp = resolveChatMessageTimestamp(message)
   const failure = isAssistant ? readFailure(message, messageText === '' && contentImages.length === 0) : ''
 
   const record = {
     role,
-    text: sanitizeChatText(role, parts.text, { compaction, isOwn, externalSource }),
+    text: sanitizeChatText(role, parts.text, { compaction, isOwn, sentAt: timestamp, externalSource }),
     attachments: extractChatAttachments(message, messageText),
     externalImages: isAssistant ? mergeExternalImageEntries([parts.mediaImages, contentImages], 'host') : [],
     cloudMaterials: parts.cloudMaterials,
     diriDuzuLocalMediaReferences: parts.localMediaReferences,
-    timestamp: resolveChatMessageTimestamp(message),
+    timestamp,
     compaction,
     sourceChannel: externalSource?.sourceChannel ?? ('' as const),
     sourceMessageId: externalSource?.sourceMessageId ?? '',

@@ -86,7 +86,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
 
   const record = {
     role,
-    text: sanitizeGatewayText(role, parts.text, { compaction, isOwn, externalSource }),
+    text: sanitizeGatewayText(role, parts.text, { compaction, isOwn, sentAt: timestamp, externalSource }),
     attachments: collectAttachments(message.content, parts, cloudMaterials, isUser),
     externalImages: isAssistant ? mergeExternalImageEntries([parts.mediaImages, contentImages]) : [],
     cloudMaterials,

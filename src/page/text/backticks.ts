@@ -5,9 +5,11 @@ import type MarkdownIt from 'markdown-it'
 const KEY = String.raw`(?<=(?:Ctrl|Cmd|Control|[⌃⌘]) ?\+? ?)\x60(?!\x60|[^\s\x60*，。]{1,12}\x60)`
 /** "反引号（`）", but not "（`)`）" */
 const SIGN = String.raw`(?:(?<=（)\x60(?=）)|(?<=\()\x60(?=\))|(?<=“)\x60(?=”))(?!.\x60)`
+/** "It`s me, don`t worry" */
+const APOSTROPHE = String.raw`(?<=[a-z])\x60(?=(?:s|t|m|d|re|ve|ll)[\s,.!?])`
 /** "`Ctrl+``": code that ends with it. */
 const ENDS_WITH_KEY = String.raw`\x60[^\x60\n]*(?:\+ ?|\\)\x60\x60(?!\x60)`
-export const BACKTICK = `${KEY}|${SIGN}|${ENDS_WITH_KEY}`
+export const BACKTICK = `${KEY}|${SIGN}|${APOSTROPHE}|${ENDS_WITH_KEY}`
 
 export function useBackticks({ inline }: MarkdownIt): void {
   const backtick = new RegExp(BACKTICK, 'iy')

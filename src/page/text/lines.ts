@@ -23,16 +23,16 @@ export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
 const FACE = /^>[_.﹏]+</
-/** "2026年", "3 月份", "2026-12-30", "10:15 " and "1. " tell when, or count what is quoted. */
-const NO_AMOUNT = String.raw`\d{4}\s?年|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+[.)、）\p{M}]\s*[^\s\d]`
+/** "2026年", "1839–1842", "3 月份", "2026-12-30", "10:15 ", "205 教室" and "1. " tell when or where, or count what is quoted. */
+const NO_AMOUNT = String.raw`\d{4}(?:\s?年|[–—-]\d{4}(?!\d))|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+\s?(?:世纪|年代|教室|房间|班|号[楼线])|\d+[.)、）\p{M}]\s*[^\s\d]`
 const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
 const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
 /**
- * A limit has its unit, and what follows from it stands apart: "> 3 个月", "> 10,000 pcs: $2.95", "> 180 mmHg 需转诊", but "> 300 pcs
- * is fine" and "> 30 天内付款。" are quoted. In doubt the sign stays: without it, nobody reads a limit.
+ * A limit has its unit, and what follows from it stands apart: "> 3 个月", "> 10,000 pcs: $2.95", "> 180 mmHg 需转诊", "> 80 分 优秀", but
+ * "> 300 pcs is fine" and "> 30 天内付款。" are quoted. In doubt the sign stays: without it, nobody reads a limit.
  */
 const IS_LIMIT = new RegExp(
-  String.raw`^>(?:\S|\D*\d\P{L}{0,20}[^\p{Script=Han}${PARTS_WORDS}]*[^${PARTS_WORDS}]{0,5}(?:\s?(?:[：:→=]|[（(][^）)]*[）)]?(?:$|[：:→]))|\s[—–]\s|(?<![\d\p{Script=Han}])[，\s]\p{Script=Han}))`,
+  String.raw`^>(?:\S|\D*\d\P{L}{0,20}[^\p{Script=Han}${PARTS_WORDS}]*[^${PARTS_WORDS}]{0,5}(?:\s?(?:[：:→=]|[（(][^）)]*[）)]?(?:$|[：:→]))|\s[—–]\s|(?:(?<![\d\p{Script=Han}])[，\s]|(?<=\d\s?\p{Script=Han}{1,2})\s)(?!的)\p{Script=Han}))`,
   'u',
 )
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */

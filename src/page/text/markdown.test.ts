@@ -158,6 +158,9 @@ it.each([
   '原告：张**，住上海市**区**路。\n被告：**公司，法定代表人：王**。',
   '收件人：*女士 138****1234，*先生和*小姐，寄件人：李*',
   '必填项：姓名*、手机号*和邮箱*。',
+  '中奖者：l***@qq.com，z***@163.com',
+  'f(*args, **kwargs) 中，*args 是元组，**kwargs 是字典。',
+  'int **p 是指针，**p 是值',
   'Preis: 45 €* pro Person (*ohne Kurtaxe). Kinder: 20 €*.',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
@@ -233,6 +236,7 @@ it.each([
   '查找 *（写成 ~* ），=COUNTIF(A:A,"*北京*")，["**/dist/**", "**/*.ts"]',
   '"张*"姓张，"*路*"含"路"，星号本身是 ~*，find . -name \'*test*\'',
   '>_< 对不起，[[页面]]',
+  'It`s late, but don`t worry',
   '上午\n~~~~~~~~\n下午 h_ll_, _pple, b_n_n_',
 ])('a translation keeps each sign of %j', (translation) => {
   const page = document.createElement('div')
@@ -256,8 +260,8 @@ it.each([
     '<p>落实<s>,</s><strong>，</strong>切实加强<s>领到</s><strong>领导</strong><s>(</s><strong>（</strong>见表）</p>',
   ],
   [
-    '心情~~兴奋~~ → 激动；岳阳楼~~座落~~ → 坐落在湖畔。“你背错了~~吧~~？”脸~~一下子~~红了。',
-    '<p>心情<s>兴奋</s> → 激动；岳阳楼<s>座落</s> → 坐落在湖畔。“你背错了<s>吧</s>？”脸<s>一下子</s>红了。</p>',
+    '心情~~兴奋~~ → 激动；岳阳楼~~座落~~ → 坐落在湖畔。“你背错了~~吧~~？”脸~~一下子~~红了，我们~~十分~~ **非常**重视。',
+    '<p>心情<s>兴奋</s> → 激动；岳阳楼<s>座落</s> → 坐落在湖畔。“你背错了<s>吧</s>？”脸<s>一下子</s>红了，我们<s>十分</s> <strong>非常</strong>重视。</p>',
   ],
   ['~~材料准备好~~（已完成）', '<p><s>材料准备好</s>（已完成）</p>'],
   ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
@@ -277,6 +281,16 @@ it.each([
   [
     'Ties. *Urban Ties*, *41*(3), 512. *Urban Inquiry, 28*(2). _35_(4). 2*3*(4+1)',
     '<p>Ties. <em>Urban Ties</em>, <em>41</em>(3), 512. <em>Urban Inquiry, 28</em>(2). <em>35</em>(4). 2*3*(4+1)</p>',
+  ],
+  [
+    '“*Emma*”是小说，他问：“*真的吗？*”用 f(**kwargs)。**注意**：搜索“*Emma*”',
+    '<p>“<em>Emma</em>”是小说，他问：“<em>真的吗？</em>”用 f(**kwargs)。<strong>注意</strong>：搜索“*Emma*”</p>',
+  ],
+  ['动词加 *-s* 或 *-es*', '<p>动词加 <em>-s</em> 或 <em>-es</em></p>'],
+  ['删除 *-old* 和 *-bak* 文件', '<p>删除 *-old* 和 *-bak* 文件</p>'],
+  [
+    '请打开**https://a.example/b**付款',
+    '<p>请打开<strong><a href="https://a.example/b" target="_blank" rel="noopener noreferrer">https://a.example/b</a></strong>付款</p>',
   ],
   ['合计(含税)**1,280元**', '<p>合计(含税)<strong>1,280元</strong></p>'],
   [
@@ -370,6 +384,7 @@ it('knows titles, and the names that science writes in italics, from the factors
     '对读 _The Remains of the Day_（石黑一雄）和_A Room of One’s Own_《一间自己的房间》',
     '_L’Étranger_（局外人）、_Eat, Pray, Love_(2006)，_How are you?_（你好吗）',
     '在_Arabidopsis thaliana_中',
+    '推荐阅读_The Great Gatsby_',
     '取_E. coli_菌液',
     '其_P_值和_t_检验',
     '，_SEPT2_基因',
@@ -396,6 +411,7 @@ it.each([
   '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
   '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
   '- > 180/110 mmHg：转诊\n- > 1/2 片\n- > 5 天不退热，就诊。\n- > -18℃',
+  '> 90 分 优秀\n> 80 分 良好',
   '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。\n\n> 60 岁 — 半价',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
@@ -414,6 +430,8 @@ it.each([
   '- 原文：\n  > 312 participants completed the survey.',
   '> 300 pcs is fine for us.',
   '> 30 天内付款。',
+  '> 205 教室：周三下午',
+  '> 1839–1842：鸦片战争',
 ])('%j quotes what begins with a number', (quotation) => {
   expect(renderChatMarkdown(quotation)).toContain('<blockquote>')
   expect(renderChatMarkdown(quotation)).not.toContain('&gt;')
@@ -682,6 +700,8 @@ it('parts an address from the Chinese sentence around it', () => {
   expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   const route = 'https://example.com/go?from=102.7,25.0,翠湖宾馆&to=102.8,25.1,昆明站&mode=car'
   expect(readLinks(`导航${route},见https://example.com/a?b=1&c=2`)).toEqual([route, 'https://example.com/a?b=1&c=2'])
+  for (const end of ['👈', '→下载', '……', '~', '〕', '","id":1', '**付款', '~~已失效', ': 说明'])
+    expect(readLinks(`👉https://example.com/~li/b${end}`)).toEqual(['https://example.com/~li/b'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])

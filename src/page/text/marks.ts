@@ -6,10 +6,10 @@ const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^�
 const endsInText = (words: string, after: string): boolean => /^["']/.test(after) && words.includes(after[0]!)
 
 /**
- * Nobody marks words from a comma on, or up to an opening bracket, and ["**\/dist/**", "**\/*.ts"] are folders. The wide blanks of
- * Chinese may belong to them.
+ * Nobody marks words from a comma on, or up to an opening bracket, and ["**\/dist/**", "**\/*.ts"] are folders. In "l***@qq.com" stars
+ * hide a name. The wide blanks of Chinese may belong to the words.
  */
-const BEGINS_NOTHING = /^(?:["'],|[ \t\n\xa0)\]},;）】」』》、，。；：！？])/
+const BEGINS_NOTHING = /^(?:["'],|@[\w-]+\.\w|[ \t\n\xa0)\]},;）】」』》、，。；：！？])/
 export const ENDS_NOTHING = /[ \t\n\xa0([{（【「『《]$/
 /** In a text that was proof-read, a comma can be all that was changed: "落实~~,~~**，**加强". */
 const isOwnSign = (before: string, words: string): boolean => /^\p{P}{1,2}$/u.test(words) && !/[\s/]$/.test(before)
@@ -43,6 +43,12 @@ const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
 const endsInPower = (words: string, after: string): boolean =>
   areJoined(words, after) && IS_POWER.test(after) && HOLDS_MORE.test(words)
+/**
+ * "f(*args, **kwargs)，**注意**": what begins among the parameters doesn't end behind them. "**kwargs是字典，**kwargs" and "int **p，**p"
+ * name one twice.
+ */
+const isParameter = (before: string, words: string, after: string): boolean =>
+  (/\([^()]*$/.test(before) && /^\w+\)./s.test(words)) || /^([a-z_]\w*)\b.*[，、；]\0\1\b/s.test(`${words}\0${after}`)
 
 /**
  * What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it, and "Δ" to
@@ -52,12 +58,20 @@ const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__
 const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209fΔ])[\p{L}\p{N}\p{Sc}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
 /** "She __1__ to school": the number of a gap. */
 const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
-/** "(*^_^*)" and "*.log" have none. */
-const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
+/** "(*^_^*)" and "*.log" have none. "*-ed*", "*...ing*" and "*¡Hola!*" do. */
+const BEGINS_WITH_WORD =
+  /^(?:["'“‘’「『《【（([`*_~¿¡]*|\.{3}|-(?=[a-z]{1,5}$))[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
 
-/** "*北京*" and "*路" are looked for with their stars. */
+const TELLS_TO_SEARCH = /[查找搜筛输含带]|文件|\b(?:find|search|type|enter|files?)\b/i
+/**
+ * "*北京*", "*路" and "*-old*" are looked for with their stars. “*Emma*” is a title and “*真的吗？*” is said, unless it is to be searched
+ * for.
+ */
 function isSearched(before: string, words: string, after: string): boolean {
+  if (words.startsWith('-')) return TELLS_TO_SEARCH.test(before + after)
   const quote = /["'“]$/.exec(before)?.[0].replace('“', '”')
+  if (quote === '”' && (LATIN_WORDS.test(words) || /.{8}|[，。！？]/.test(words)) && !TELLS_TO_SEARCH.test(before))
+    return false
   return quote !== undefined && (after.startsWith(quote) || words.includes(quote))
 }
 /** "int *p; /*g*\/" and "int *p = (int*)q", but neither "*his*\/*her*" nor "*P*2₁/*c*". */
@@ -84,7 +98,7 @@ const IS_NO_FACTOR = /^[A-Z](?:\. ?)?[a-z]{3,}$|\w\w.? \w/
 /** Titles, names and values are in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝](?:(?!, )[^，。；\n])*$/.test(before) &&
-  (/^\W/.test(after) || isSymbol(before, words)) &&
+  (/^(?:\W|$)/.test(after) || isSymbol(before, words)) &&
   LATIN_WORDS.test(words) &&
   (!ENDS_WORD.test(before) ||
     (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
@@ -101,16 +115,16 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   !(ENDS_WORD.test(before) && BEGINS_WORD.test(after))
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
-const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到)$/
+const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
 /**
- * What was taken out of a sentence has the rest of it behind, or what is right ("~~喊到~~ → 喊道"), is an old price, or one
+ * What was taken out of a sentence has the rest of it behind, or what is right ("~~喊到~~ → 喊道", "~~十分~~ **非常**"), is an old price, or one
  * sign too many ("背错了~~吧~~？"). What is done is a whole line: "- ~~材料准备好~~".
  */
 const isSung = (before: string, words: string, after: string): boolean =>
   SINGS.test(before) ||
   (/[\p{L}\p{N}]$/u.test(before) &&
     words.length > 1 &&
-    !/^ ?(?:[→⇒]|[-=]>)/.test(after) &&
+    !/^ ?(?:[→⇒]|[-=]>|\*\*)/.test(after) &&
     (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
 /** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
@@ -164,6 +178,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
       ![
         isWithinWord(before, words, after),
         endsInPower(words, after),
+        isParameter(before, words, after),
         isFolder(words, after),
         areFound(before, words),
         hidesNames(before, words, after),

@@ -9,13 +9,14 @@ const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
 
 /**
  * Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". Behind a comma
- * Chinese goes on with the sentence, "…?b=1,谢谢", unless more of the query follows it: "…?from=102.7,25.0,翠湖宾馆&to=…".
+ * Chinese goes on with the sentence, "…?b=1,谢谢", unless more of the query follows it: "…?from=102.7,25.0,翠湖宾馆&to=…". Marks and
+ * pictures end it, too: "**https://example.com/b**下载", "👉https://example.com/b👈".
  */
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -58,12 +59,12 @@ function leadsIntoPrograms(address: string): boolean {
 }
 
 /**
- * "论文在https://…", "官网是www.hotel.com", "发到hr@hotel.com就行": beside a word the parser finds no address, or takes the word
+ * "论文在https://…", "👉https://…", "官网是www.hotel.com", "发到hr@hotel.com就行": beside a word the parser finds no address, or takes the word
  * for a part of its name, and finds none behind another one and a semicolon. With a blank between them, every sign keeps its place.
  */
 const BESIDE_ADDRESS = new RegExp(
   [
-    String.raw`[,;\u3000-\u9fff\uff00-\uffef](?=https?://|www\.)`,
+    String.raw`[,;\u2010-\u9fff\udc00-\udfff\ufe0f-\uffef](?=https?://|www\.)`,
     String.raw`[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
     String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov))[\u4e00-\u9fff]`,
   ].join('|'),

@@ -1,6 +1,7 @@
 /** The host's text rules: what the gateway stores in its transcript files. The page's stand in `pageText.ts`. */
 import { isRecord } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
+import { isSentByClient } from './anchors.ts'
 import { normalizeExternalChannelSource, resolveExternalChannelSourceFromText } from './channelSource.ts'
 import { readContentText } from './contentText.ts'
 import { hasInternalContextText, hasSubagentAnnounceProvenance, HOST_CONTEXT_MARKERS } from './internalContext.ts'
@@ -42,12 +43,19 @@ export function stripDiriDuzuMetadata(text: string): string {
   return trimBlankLines(kept.join('\n'))
 }
 
+const LEADING_BLOCKS = new RegExp(
+  String.raw`^(?:(?:${METADATA_SENTINELS.map((opener) => opener.replace(/[()]/g, String.raw`\$&`)).join('|')})\n\x60{3}json\n[^]*?\n\x60{3}(?:\n+|$))+`,
+)
+/** Before the words of somebody who wrote here. Further down, such a block is part of what they pasted. */
+const stripLeadingMetadata = (text: string): string => {
+  const words = trimBlankLines(text)
+  return trimBlankLines(words.replace(LEADING_BLOCKS, '')) || words
+}
+
 export function extractChatMessageText(message: unknown): string {
   if (!isRecord(message)) return ''
-  return readContentText(
-    message.content,
-    readChatRole(message.role) === 'assistant' ? trimBlankLines : stripDiriDuzuMetadata,
-  )
+  const stripOthers = isSentByClient(message) ? stripLeadingMetadata : stripDiriDuzuMetadata
+  return readContentText(message.content, readChatRole(message.role) === 'assistant' ? trimBlankLines : stripOthers)
 }
 
 function extractChatMessageRawText(message: unknown): string {

@@ -79,13 +79,23 @@ const LEADING_STAMP = new RegExp(
   String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\] ?`,
 )
 
-/** Removes the time stamp that the runtime puts in front of a user's words. */
-export const stripRuntimeTimestampPrefix = (text: string): string => text.replace(LEADING_STAMP, '')
+const STAMP_TIME = new RegExp(String.raw`${CLOCK}(?: ${ZONE}[+\-\d:]*)?`)
+/** A message may wait for the run before it. */
+const LONGEST_WAIT_MS = 5 * 60_000
+
+/**
+ * Removes the time stamp that the runtime puts in front of a user's words. It tells when the message was sent: another time is that of
+ * a log or record which somebody pasted.
+ */
+export const stripRuntimeTimestampPrefix = (text: string, sentAt = 0): string =>
+  text.replace(LEADING_STAMP, (stamp) =>
+    sentAt > 0 && Math.abs(Date.parse(STAMP_TIME.exec(stamp)![0]) - sentAt) > LONGEST_WAIT_MS ? stamp : '',
+  )
 
 const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
 
 /** After a compaction, the runtime refreshes the agent's context in front of the user's words. Those begin at their stamp. */
-function stripUserPostCompactionPrelude(text: string): string {
+function stripUserPostCompactionPrelude(text: string, sentAt?: number): string {
   const trimmed = trimBlankLines(text)
   const opening = readLower(stripRuntimeTimestampPrefix(trimmed))
   const beginsAsPrelude = POST_COMPACTION_BEGINNINGS.some((beginning) => opening.startsWith(beginning))
@@ -96,7 +106,7 @@ function stripUserPostCompactionPrelude(text: string): string {
   const start = own.findIndex((line, at) => at > 0 && LEADING_STAMP.test(line.trim()))
   // Without a stamp, only the last line is surely the user's.
   const words = trimBlankLines(own.slice(start > 0 ? start : -1).join('\n'))
-  return trimBlankLines(stripRuntimeTimestampPrefix(words)) || trimmed
+  return trimBlankLines(stripRuntimeTimestampPrefix(words, sentAt)) || trimmed
 }
 
 const EXEC_LINE = /^system:\s*\[[^\]]+\]\s*exec\b/i
@@ -106,8 +116,8 @@ const NOTICE_STAMP = /\[(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun|\d{4}-\d{2}-\d{2})[^\]]*\
 const stripLeadingMarks = (text: string) => text.replace(/^[\s,:：\-—]+/, '').trim()
 
 /** Removes notes on finished commands and aborted runs, and every other prelude of a user turn. */
-export function stripUserExecPrelude(value: string): string {
-  const text = stripUserPostCompactionPrelude(value)
+export function stripUserExecPrelude(value: string, sentAt?: number): string {
+  const text = stripUserPostCompactionPrelude(value, sentAt)
   if (!text) return ''
 
   const lines = text.split(/\r?\n/)
@@ -115,11 +125,12 @@ export function stripUserExecPrelude(value: string): string {
     (line) => line.trim() && !EXEC_LINE.test(line.trim()) && !isAbortedRunPreludeLine(line),
   )
   if (firstOwnLine > 0) {
-    const ownWords = trimBlankLines(stripRuntimeTimestampPrefix(trimBlankLines(lines.slice(firstOwnLine).join('\n'))))
+    const words = trimBlankLines(lines.slice(firstOwnLine).join('\n'))
+    const ownWords = trimBlankLines(stripRuntimeTimestampPrefix(words, sentAt))
     if (ownWords) return ownWords
   }
 
-  if (!EXEC_COMPLETED.test(text)) return trimBlankLines(stripRuntimeTimestampPrefix(text)) || text
+  if (!EXEC_COMPLETED.test(text)) return trimBlankLines(stripRuntimeTimestampPrefix(text, sentAt)) || text
   const stamp = [...text.slice(0, text.lastIndexOf(']') + 1).matchAll(NOTICE_STAMP)].at(-1)
   const afterStamp = stamp ? stripLeadingMarks(text.slice(stamp.index + stamp[0].length)) : ''
   return afterStamp || stripLeadingMarks(text.slice(text.lastIndexOf('::') + 2)) || text

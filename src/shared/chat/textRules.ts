@@ -36,6 +36,8 @@ export interface SanitizeOptions {
   compaction?: boolean
   /** Sent from here: whatever it reads like, somebody typed it. */
   isOwn?: boolean
+  /** When it was sent, or 0. */
+  sentAt?: number
   externalSource?: ExternalChannelSource
 }
 
@@ -70,7 +72,7 @@ export function sanitizeTextByRole(
   }
   if (options.compaction || marksCompaction(role, text, options.isOwn)) return COMPACTION_LABEL
   if (role !== 'user') return text
-  if (options.isOwn) return stripUserExecPrelude(text)
+  if (options.isOwn) return stripUserExecPrelude(text, options.sentAt)
   if (hasInternalContextText(text, rules.contextMarkers)) return ''
   if (isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)) return ''
   if (rules.hidesSubagentTasks && isInternalSubagentTaskPrompt(text)) return ''

@@ -94,19 +94,23 @@ it.each([
   '翻译：\nRead HEARTBEAT.md if it exists (workspace context). If nothing needs attention, reply HEARTBEAT_OK.',
   'Pre-compaction memory flush. 日志里的这句话是什么意思？',
   'compaction',
+  '[Mon 2027-01-04 09:30] 张三：周三开会\n写成通知',
+  '这是什么？\nSender (untrusted metadata):\n```json\n{"label":"a"}\n```\n谢谢',
   `这些图打不开：\n\n${PICTURE}\nhttps://pictures.example/b.png`,
 ])('%j was typed here, and shows so, also after a restart', async (words) => {
-  const content = `[Fri 2027-01-01 09:30 GMT+8] ${words}`
-  const stored = { role: 'user', content, idempotencyKey: 'r:user', id: 'm', timestamp: 1 }
-  vi.stubGlobal('launcher', {
-    buildValues: {},
-    agentChatSessionMessages: () =>
-      Promise.resolve({ success: true, messages: normalizeChatMessagesForSession([stored], 's') }),
-  })
-  const { messages } = await readCurrentPage('main', {})
-  for (const message of [normalizeGatewayMessage(stored), ...messages])
-    expect(readBubbleContent(message)).toMatchObject({ text: words, source: undefined })
-  expect(messages).toMatchObject([{ internalRuntimeContext: false, compaction: false }])
+  const timestamp = Date.parse('2027-01-01T09:30:40+08:00')
+  for (const content of [words, `[Fri 2027-01-01 09:30 GMT+8] ${words}`]) {
+    const stored = { role: 'user', content, idempotencyKey: 'r:user', id: 'm', timestamp }
+    vi.stubGlobal('launcher', {
+      buildValues: {},
+      agentChatSessionMessages: () =>
+        Promise.resolve({ success: true, messages: normalizeChatMessagesForSession([stored], 's') }),
+    })
+    const { messages } = await readCurrentPage('main', {})
+    for (const message of [normalizeGatewayMessage(stored), ...messages])
+      expect(readBubbleContent(message)).toMatchObject({ text: words, source: undefined })
+    expect(messages).toMatchObject([{ internalRuntimeContext: false, compaction: false }])
+  }
 })
 
 it('gives a table that was typed back as it was', () => {
