@@ -3,7 +3,7 @@ import { isWriting } from './beginWriting.ts'
 import { listen } from './listen.ts'
 
 /** A hand takes longer from one key to the next. */
-const SCANNED_MS = 50
+export const SCANNED_MS = 50
 let signedAt = -Infinity
 
 /** A busy window hears its keys late. */

@@ -1,27 +1,27 @@
 import { effectScope, ref } from 'vue'
 import { expect, it } from 'vitest'
-import { useLostLines } from './lostLines.ts'
+import { useLostCodes } from './lostCodes.ts'
 
-it('keeps whole what was typed while no field took it, for the agent that it was meant for', () => {
+it('keeps whole each code that was scanned while no field took it, for the agent that it was meant for', () => {
   const scope = effectScope()
   const agentId = ref('a')
-  const { lostLines, forgetLostLines } = scope.run(() => useLostLines(agentId, () => true))!
+  const { lostCodes, forgetLostCodes } = scope.run(() => useLostCodes(agentId, () => true))!
   const field = document.body.appendChild(document.createElement('textarea'))
   const type = (...keys: string[]) => {
     for (const key of keys)
       document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ctrlKey: key === 'c' }))
   }
-  type(...'6901234000016', 'Enter', ...' 12.4', 'Backspace', '5', 'Enter', 'Enter', ' ', 'Enter', 'c', 'Enter', '3')
+  type(...'6901234000016', 'Enter', ...'SF1025', 'Enter', 'Enter', ' ', 'Enter', 'c', 'Enter', '3')
   field.focus()
   type('0', 'Enter')
   field.blur()
   type('Enter')
-  expect(lostLines.value).toEqual(['6901234000016', '12.5'])
+  expect(lostCodes.value).toEqual(['6901234000016', 'SF1025'])
   agentId.value = 'b'
-  expect(lostLines.value).toEqual([])
+  expect(lostCodes.value).toEqual([])
   agentId.value = 'a'
-  forgetLostLines()
-  expect(lostLines.value).toEqual([])
+  forgetLostCodes()
+  expect(lostCodes.value).toEqual([])
   scope.stop()
   field.remove()
 })
