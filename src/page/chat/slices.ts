@@ -115,8 +115,8 @@ export interface Draft {
   readonly chatSelectableSkills: ComputedRef<readonly SelectableSkill[]>
   toggleChatPreferredSkill(slug: string): void
   clearChatPreferredSkills(): void
-  /** Sends it if it can leave now, and answers whether it stays. */
-  sendChatDraft(): boolean
+  /** Sends it. What can't leave yet stays, and whatever is written next begins a line of its own. */
+  sendChatDraft(): void
   /** It was to be sent, and still stands there: whoever pressed Enter may look elsewhere by now. */
   readonly chatDraftHeldBack: Flag
   handleChatComposerKeydown(event: KeyboardEvent): void

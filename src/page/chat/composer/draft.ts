@@ -3,7 +3,6 @@ import { computed, reactive, readonly, ref } from 'vue'
 import { readFirstText, readText, type UnknownRecord } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { holdTornSentence } from '../../look/lostLetters.ts'
-import { isScanned } from '../../look/scanner.ts'
 import type { ActiveAgentSkills } from '../../skills/slices.ts'
 import type { Draft, SelectableSkill } from '../slices.ts'
 
@@ -77,16 +76,17 @@ export function useDraft(
       : [],
   )
 
-  function sendChatDraft(): boolean {
+  function sendChatDraft(): void {
     const agentId = activeAgentId.value
     const written = getAgentChatDraft(agentId)
     // Whoever asks about a file is told first that it would not go along.
     const isIncomplete = lacksFiles?.() === true && !heldBack.has(agentId)
     if (!isIncomplete && !holdTornSentence()) void send()
     // A message that leaves takes its draft along at once.
-    const stays = isIncomplete || getAgentChatDraft(agentId) === written
-    if (isIncomplete || (stays && written.trim())) heldBack.add(agentId)
-    return stays
+    const stays = written.trim() !== '' && getAgentChatDraft(agentId) === written
+    if (isIncomplete || stays) heldBack.add(agentId)
+    // Whoever scans codes or types from paper is at the next one already, and two numbers must not become one.
+    if (stays) saveAgentChatDraft(agentId, `${written.trimEnd()}\n`)
   }
 
   return {
@@ -115,8 +115,8 @@ export function useDraft(
       if (isCompositionKey(event)) return
       if (isLocked()) return event.preventDefault()
       if (event.key !== 'Enter' || event.shiftKey) return
-      // What can't leave yet stays, and the user is told why. The next code of a scanner must not make one number with it.
-      if (!sendChatDraft() || !isScanned(event)) event.preventDefault()
+      event.preventDefault()
+      sendChatDraft()
     },
   }
 }

@@ -71,3 +71,26 @@ it('whoever looks something up with somebody else goes on where they were', asyn
   ])
   page.unmount()
 })
+
+it('a number that cannot leave yet does not become one with the next', async () => {
+  const draftMessage = ref('12.5')
+  const sending = { draftMessage, pendingPasteImages: ref([]), upload: ref(), sendMessage: vi.fn() }
+  const page = mount(
+    defineComponent(() => {
+      imSlice.lend({ sending, activeConversationId: ref('anna'), wantsToWrite: ref(false) } as unknown as Im)
+      return () => h(MessageComposer)
+    }),
+    { global: { stubs: { iconfont: true } } },
+  )
+  document.execCommand = (_command, _isShown, text) => {
+    draftMessage.value += text
+    return true
+  }
+  const pressEnter = () => page.get('textarea').trigger('keydown', { key: 'Enter' })
+  await pressEnter()
+  await pressEnter()
+  expect(draftMessage.value).toBe('12.5\n')
+  sending.sendMessage.mockImplementationOnce(() => (draftMessage.value = ''))
+  await pressEnter()
+  expect(draftMessage.value).toBe('')
+})

@@ -101,7 +101,11 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const drafts = reactive(new Map(memory.list().map((id) => [id, String(memory.take(id) ?? '')])))
   /** Words that wait until the pictures above them have arrived, and then follow. */
   const following = new Map<string, string>()
-  const readUnsentText = (id: string) => [following.get(id), drafts.get(id)].filter(Boolean).join('\n')
+  const readUnsentText = (id: string) => {
+    const words = following.get(id)
+    // Also where nothing follows yet: the next number is a line of its own.
+    return (words ? `${words}\n` : '') + (drafts.get(id) ?? '')
+  }
   const { store, note } = storeAtRest((id) => void memory.keep(id, readUnsentText(id) || undefined))
   const pasted = usePastedImages(currentUserId())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
