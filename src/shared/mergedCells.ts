@@ -1,3 +1,5 @@
+import { cutText } from './values.ts'
+
 /** Whole sentences would come again and again. */
 const MOST_TEXT = 40
 /**
@@ -12,6 +14,23 @@ const STRUCK_MARKS = /\[划去：|\]|~~/g
 /** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
 export const belongsToEachRow = (text: string): boolean =>
   text.length <= MOST_TEXT && !AMOUNT.test(text.replace(STRUCK_MARKS, ''))
+
+const MERGED = '（与上格合并：'
+const MARKS = new RegExp(String.raw`(?<![^\t\n])${MERGED}[^\t\n]*）(?![^\t\n])`, 'g')
+
+/**
+ * What a cell that is merged downwards says in a further row. One price may hold for three sizes, and one subsidy for a whole home:
+ * a mark tells that it stands there once. In the first column it would hide that the row goes on with the one above.
+ */
+export function tellFurtherDown(text: string, column: number): string {
+  if (belongsToEachRow(text)) return text
+  if (column === 0) return ''
+  const told = text.length > MOST_TEXT ? `${cutText(text, MOST_TEXT / 2)}…` : text
+  return `${MERGED}${told}）`
+}
+
+/** Where rows are compared, such a cell is empty. */
+export const dropMergedMarks = (text: string): string => (text.includes(MERGED) ? text.replace(MARKS, '') : text)
 
 /** "周二" and "周三" count, as "Tue", "Wed" and "4", "5" do. */
 const COUNTED = /(?:[\d一二三四五六七八九十日天]|\b(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*)$/i
@@ -51,9 +70,11 @@ export function repeatMergedTexts(
   for (const { s, e } of merges) {
     const [column, at] = [s.c - start.c, s.r - start.r]
     const text = rows[at]?.[column]
-    if (!text || !belongsToEachRow(text)) continue
-    const columns = [column, ...listFurtherColumns(rows.slice(0, at), column, e.c - start.c)]
-    for (const row of rows.slice(at, e.r - start.r + 1))
-      if (row.some((cell) => cell !== '')) for (const place of columns) row[place] = text
+    const below = text && tellFurtherDown(text, column)
+    if (!below) continue
+    const further = below === text ? listFurtherColumns(rows.slice(0, at), column, e.c - start.c) : []
+    for (const place of further) rows[at]![place] = text
+    for (const row of rows.slice(at + 1, e.r - start.r + 1))
+      if (row.some((cell) => cell !== '')) for (const place of [column, ...further]) row[place] = below
   }
 }

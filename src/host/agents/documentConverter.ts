@@ -112,7 +112,12 @@ async function convertWordDocument(file: Buffer): Promise<string> {
       includeEmbeddedStyleMap: false,
       idPrefix: ID_PREFIX,
       // Questions ask about the underlined sentence, and about the dotted character.
-      styleMap: ['u => u', `r.${DOTTED} => span.dotted`, `r.${REMARKED} => sup.remarked`],
+      styleMap: [
+        "p[style-name='Title'] => h1:fresh",
+        'u => u',
+        `r.${DOTTED} => span.dotted`,
+        `r.${REMARKED} => sup.remarked`,
+      ],
     },
   )
   const body = numberNotes(clean(value).trim())

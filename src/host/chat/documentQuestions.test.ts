@@ -106,7 +106,7 @@ describe('what the agent gets for a question', () => {
     const row = (...cells: string[]) =>
       `<w:tr>${cells.map((text) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`
     const table = (place: string) =>
-      `<w:tbl>${row('学校', '付款')}${[...Array(60).keys()].map((at) => row(`${place}第${at}小学`, `除湿机和书架 ${at} 元`)).join('')}</w:tbl>`
+      `<w:tbl>${row('序号', '学校', '付款')}${[...Array(60).keys()].map((at) => row(`${at + 1}`, `${place}第${at}小学`, `除湿机和书架 ${at} 元`)).join('')}</w:tbl>`
     const body = [
       head('2026年付款', '<w:pStyle w:val="t"/>'),
       '说明',
@@ -124,7 +124,7 @@ describe('what the agent gets for a question', () => {
     ]
     const styles = `<w:style w:styleId="t"><w:name w:val="Title"/></w:style><w:style w:styleId="b"><w:name w:val="heading 2"/></w:style><w:style w:styleId="a"><w:basedOn w:val="b"/></w:style>`
     const message = await ask('除湿机付了多少？', { '付款.docx': await makeWord(body, { styles }) })
-    const passages = [...message.matchAll(/^- (.*)：学校\t付款\n(..(?:\d月)?)第\d+小学/gm)]
+    const passages = [...message.matchAll(/^- (.*)：序号\t学校\t付款\n\d+\t(..(?:\d月)?)第\d+小学/gm)]
     expect([...new Set(passages.map(([, label, place]) => `${place} ${label}`))]).toEqual([
       '龙陵8月 2. 龙陵县 › 8月',
       '龙陵9月 2. 龙陵县 › 9月',
@@ -160,12 +160,13 @@ describe('what the agent gets for a question', () => {
       passages.slice(1).every((passage) => /^第 \d+–\d+ 行：品名\t规格\t售价\t利润率\n商品\d+/.test(passage)),
     ]).toEqual([true, expect.stringMatching(/^第 1–\d+ 行：2026 年价目表/), true])
   })
-  it.each([
+  it.each<[string, ...string[][]]>([
     ['what is merged downwards', ['药品', '11月', '', '12月', ''], ['药品', '数量', '金额', '数量', '金额']],
     ['months alone', ['', '11月', '', '12月'], ['药品', '数量', '金额', '数量', '金额']],
-  ])('tells of each figure in a stock list its month, with %s above', async (_above, months, names) => {
+    ['a year', ['药品', '2026年'], ['药品', '11月', '', '12月', ''], ['药品', '数量', '金额', '数量', '金额']],
+  ])('tells of each figure in a stock list its month, with %s above', async (_above, ...names) => {
     const rows = [...Array(300).keys()].map((at) => [`药品${at}`, at, 1.5, at + 1, 2.5])
-    const file = XLSX.write(XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['盘点'], months, names, ...rows]), '库存'), {
+    const file = XLSX.write(XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['盘点'], ...names, ...rows]), '库存'), {
       type: 'buffer',
       bookType: 'xlsx',
     }) as Buffer
@@ -173,7 +174,7 @@ describe('what the agent gets for a question', () => {
     const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, '第203行不对，是0.25', 1300)
     expect(chosen.map(({ text }) => text).join('\n')).toContain('药品199\t199\t1.5')
     const heads = sections.slice(1).map(({ head }) => head)
-    expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
+    expect([...new Set(heads)]).toEqual([names.map((row) => row.join('\t').trimEnd()).join('\n')])
   })
   it.each([
     ['核对 12 月合计和退款', (month: number) => `${month}月`, '12月'],
@@ -268,7 +269,9 @@ describe('what the agent gets for a question', () => {
     sheet['!merges'] = [3, 103, 203].flatMap((r) => [0, 1, 2].map((c) => ({ s: { r, c }, e: { r: r + 99, c } })))
     const file = XLSX.write(XLSX.utils.book_new(sheet, '装箱单'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     const { sections } = (await parse('装箱单.xlsx', file)).data!
-    expect(sections.at(-1)!.text.split('\n').at(-1)).toBe('MSKU1234562\t007800002\t\t6901234010299\t1099.5 KG\tN/M')
+    expect(sections.at(-1)!.text.split('\n').at(-1)).toBe(
+      'MSKU1234562\t007800002\t（与上格合并：15000000）\t6901234010299\t1099.5 KG\tN/M',
+    )
     expect([...new Set(sections.slice(1).map(({ head }) => head))]).toEqual(['柜号\t提单号\t柜重\t条码\t毛重\t唛头'])
   })
   it.each([
@@ -364,6 +367,23 @@ describe('what the agent gets for a question', () => {
   })
 })
 
+it('tells whose rows a sheet has that is called by its number alone', async () => {
+  const makeSheet = (client: string) =>
+    XLSX.utils.aoa_to_sheet([
+      ['训练记录'],
+      ['客户：', client],
+      ['日期', '体重', '体脂率'],
+      ...[...Array(120).keys()].map((at) => [`第${at + 1}天`, 60 + at / 10, 20]),
+    ])
+  const book = XLSX.utils.book_new(makeSheet('梁冰'))
+  XLSX.utils.book_append_sheet(book, makeSheet('董静'))
+  const file = XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer
+  const documentChunks = buildDocumentChunks((await parse('记录.xlsx', file)).data!.sections)
+  const chosen = selectRelevantChunks({ documentChunks }, '董静第100天的体重', 300)
+  const owners = chosen.map(({ label }) => /《训练记录 客户： (..)》 第 \d+–\d+ 行/.exec(label)?.[1])
+  expect([owners, chosen.at(-1)!.text]).toEqual([['梁冰', '董静'], '第100天\t69.9\t20'])
+})
+
 it('gives the whole household that somebody politely asks for, and tells whose each row is', async () => {
   const homes = [...Array(90).keys()].map((at) => ({ at, head: at === 60 ? '陈㛃' : `王${at}`, size: 2 + (at % 6) }))
   const start = (home: number) => homes.slice(0, home).reduce((sum, { size }) => sum + size, 1)
@@ -386,6 +406,6 @@ it('gives the whole household that somebody politely asks for, and tells whose e
   const question = '您好，我是石门村的文书，镇里急着要材料，请帮我从附件的户籍登记簿里把陈㛃一家的登记找出来'
   const chosen = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, question, 1300)
   expect(chosen.map(({ text }) => text).join('\n')).toContain(
-    '60\t陈㛃\t成员60-0\t33012719700101000X\t1200\n\t陈㛃\t成员60-1\t33012719700101100X\n61\t王61',
+    '60\t陈㛃\t成员60-0\t33012719700101000X\t1200\n\t陈㛃\t成员60-1\t33012719700101100X\t（与上格合并：1200）\n61\t王61',
   )
 })

@@ -5,6 +5,7 @@ import {
   BELOW,
   CLAUSE_HEADING,
   cutPassages,
+  findHead,
   measureText,
   MOST_PASSAGE_LENGTH,
   tidyRows,
@@ -27,6 +28,7 @@ export const WORKSHEET_ROWS = 5000
 export const WORKSHEET_COLUMNS = 100
 const SHEET_NAMES_LENGTH = 80
 const HEADING_LENGTH = 30
+const SHEET_TITLE_LENGTH = 60
 
 export interface Worksheet {
   name: string
@@ -169,10 +171,14 @@ function cutWordText(signed: string): DocumentSection[] {
   const hasTitle = first !== undefined && levels.every((level, at) => at === 0 || level === undefined || level > first)
   const headings = new Set<number>()
   const open: string[] = []
+  // "6 | 宋勇 | 专员" is a row.
+  const isRow = (at: number) =>
+    lines[at]!.includes('\t') && [at - 1, at + 1].some((next) => lines[next]?.includes('\t'))
   const names = lines.map((line, at) => {
     const known = line.length > LONGEST_HEADING ? undefined : levels[at]
     if (known !== undefined) headings.add(at)
-    const level = known ?? (numbered.test(line) || ANNEX_HEADING.test(line) ? NUMBERED_LEVEL : undefined)
+    const isNumbered = !isRow(at) && (numbered.test(line) || ANNEX_HEADING.test(line))
+    const level = known ?? (isNumbered ? NUMBERED_LEVEL : undefined)
     if (level !== undefined) {
       open.splice(level)
       // The title stands over all of them.
@@ -239,17 +245,25 @@ export function describeWordDocument(
   }
 }
 
+/** "Sheet3" says nothing of whose rows it holds: the client's name stands above the table alone. */
+function readSheetTitle(text: string): string {
+  const rows = text.split('\n')
+  const above = rows.slice(0, findHead(rows)?.from).map((row) => dropLinks(row).replace(/\t+/g, ' ').trim())
+  return above.length > 0 && above.length < rows.length ? `《${truncate(above.join(' '), SHEET_TITLE_LENGTH)}》` : ''
+}
+
 export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocument {
   const read = sheets.map(({ name, rows, firstRow = 1, wholeSize = 1, boxes = [] }) => {
     const lines = listWorksheetLines(rows)
     const section = { label: `工作表 ${name}`, text: joinLines(lines) }
+    const title = sheets.length > 1 ? readSheetTitle(section.text) : ''
     const rowOf = (line: number) => firstRow + lines[line]!.at
     const aside = { label: `${section.label}${BOXES}`, text: normalizeDocumentText(boxes.join('\n\n')) }
     return {
       sections: [section, aside],
       unread: section.text.length * (wholeSize - 1),
       passages: [
-        ...cutSection(section, (first, last) => `${section.label} 第 ${rowOf(first)}–${rowOf(last)} 行`),
+        ...cutSection(section, (first, last) => `${section.label}${title} 第 ${rowOf(first)}–${rowOf(last)} 行`),
         ...cutSection(aside),
       ],
     }

@@ -465,23 +465,24 @@ it('tells which boxes of a form are ticked, and what was chosen', async () => {
   ])
 })
 
-it('tells of each row what stands beside several of them, but counts no sum twice', async () => {
+it('tells of each row what stands beside several of them, and that a sum stands there once', async () => {
   // Some programs write that a cell is 0 columns wide.
   const cell = (text: string, merge = '') =>
     `<w:tc><w:tcPr><w:gridSpan w:val="0"/>${merge && `<w:vMerge${merge === 'goes on' ? '' : ' w:val="restart"'}/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
   const wide = '<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p><w:r><w:t>小计</w:t></w:r></w:p></w:tc>'
+  const plan = `&lt;${'每周一交书面材料，'.repeat(5)}`
   const rows = [
-    cell('中文2310', 'begins') + cell('高强') + cell('600', 'begins'),
-    cell('', 'goes on') + cell('陈芳') + cell('', 'goes on'),
+    cell('中文2310', 'begins') + cell('高强') + cell('600', 'begins') + cell(plan, 'begins'),
+    cell('', 'goes on') + cell('陈芳') + cell('', 'goes on') + cell('', 'goes on'),
     wide + cell('', 'goes on'),
     cell('中文2311', 'begins') + cell('李勇') + cell('5'),
     cell('', 'goes on') + cell('马娟') + cell('6'),
   ]
   const word = await makeWord([`<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`])
   expect((await parse('a.docx', word)).data!.text.split('\n')).toEqual([
-    '中文2310\t高强\t600',
-    '中文2310\t陈芳',
-    '小计',
+    `中文2310\t高强\t600\t<${'每周一交书面材料，'.repeat(5)}`,
+    `中文2310\t陈芳\t（与上格合并：600）\t（与上格合并：<每周一交书面材料，每周一交书面材料，每…）`,
+    '小计\t\t（与上格合并：600）',
     '中文2311\t李勇\t5',
     '中文2311\t马娟\t6',
   ])

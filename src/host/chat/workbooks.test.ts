@@ -174,13 +174,13 @@ describe('workbooks', () => {
       )
     },
   )
-  it('tell of each pupil the class that stands beside several, and no sum twice', async () => {
+  it('tell of each pupil the class that stands beside several, and that a sum stands there once', async () => {
     const sheet = XLSX.utils.aoa_to_sheet([
       ['9(4)', '08:30', '1,200元', '(¥1,200.00)', 1200, '30人', '胡欣玥'],
       [null, null, null, null, null, null, '马嘉玥'],
     ])
     sheet['!merges'] = [0, 1, 2, 3, 4, 5].map((c) => ({ s: { r: 0, c }, e: { r: 1, c } }))
-    expect(await read(sheet)).toMatch(/\n9\(4\)\t08:30\t\t\t\t\t马嘉玥$/)
+    expect(await read(sheet)).toMatch(/\n9\(4\)\t08:30(?:\t（与上格合并：[^\t]*\d.*?）){4}\t马嘉玥$/)
   })
   it('keep the exponents and tolerances of cells that are written in several ways', async () => {
     const put = (text: string, place: string) => `<r><rPr><vertAlign val="${place}script"/></rPr><t>${text}</t></r>`
@@ -211,7 +211,9 @@ describe('workbooks', () => {
       '<scheme val="minor"/>': '<strike/>',
       '<xf numFmtId="49" fontId="0"': '<xf numFmtId="49" fontId="1"',
     })
-    expect(text).toBe('[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t\tTCLU')
+    expect(text).toBe(
+      '[划去：MSKU 162863-9]\t[划去：8460]（批注：改为 8517.62）\t[划去：8,460]8,640\n\t（与上格合并：[划去：8460]）\tTCLU',
+    )
   })
   it.each(['xlsx', 'biff8'] as const)('of type %s tell where the words of a cell lead', async (bookType) => {
     const sheet = XLSX.utils.aoa_to_sheet([['前端', '查看职位', '回顶部', 'jobs.test', '原文']])

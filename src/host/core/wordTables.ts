@@ -1,8 +1,9 @@
 /** Tables of a Word document as lines, with tabs between their cells. */
 import { dropLinks } from '#shared/chat/documentLinks.ts'
-import { belongsToEachRow, listFurtherColumns, type Column } from '#shared/mergedCells.ts'
+import { belongsToEachRow, listFurtherColumns, tellFurtherDown, type Column } from '#shared/mergedCells.ts'
 import { listTexts } from './wordMarks.ts'
 import {
+  escapeHtml,
   findElement,
   isElement,
   listNearest,
@@ -64,7 +65,7 @@ export function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
           const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
           const text = dropLinks(readWritten(words))
           const isName = belongsToEachRow(readPlain(text))
-          if (!goesOn) beside.set(place, merge && isName ? text : '')
+          if (!goesOn) beside.set(place, merge ? escapeHtml(tellFurtherDown(readPlain(text), place)) : '')
           const further = isName ? listFurtherColumns(told, place, place + width - 1) : []
           const covered = Array.from({ length: width - 1 }, (_, next) =>
             further.includes(place + next + 1) ? text : undefined,

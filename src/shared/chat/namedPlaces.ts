@@ -59,7 +59,8 @@ function findCodes(question: string): RegExp | undefined {
 
 /** Behind the name of a sheet, for what stands over its cells. */
 export const BOXES = ' 文本框'
-const SHEET = new RegExp(`^工作表 (.+?)(?: 第 \\d+–\\d+ 行|${BOXES}(?:（\\d+）)?)?$`)
+/** Before its rows may stand the title of its table. */
+const SHEET = new RegExp(`^工作表 (.+?)(?:(?:《.*》)? 第 \\d+–\\d+ 行|${BOXES}(?:（\\d+）)?)?$`)
 const NUMBERED_WORD = /\d+\p{Script=Han}/gu
 const readName = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
 /** "9(5)" is a class, and another one than "19(5)". */

@@ -1,4 +1,5 @@
 /** Long texts are cut where a reader would pause, so that the agent can get the parts that a question is about. */
+import { dropMergedMarks } from '../mergedCells.ts'
 import { cutAroundLinks, dropLinks } from './documentLinks.ts'
 import type { DocumentChunk } from './record.ts'
 import { repeatKeys } from './rowKeys.ts'
@@ -30,6 +31,9 @@ export const BELOW = ' › '
 /** The blank cells that a first row begins with keep its others below their names, and a line of code its place in the loop. */
 export const tidyRows = (text: string): string =>
   (/^(?:\t+| +)(?=\S)/.exec(text)?.[0] ?? '') + normalizeDocumentText(text)
+
+/** What its author wrote into a row: rows are compared by it, and passages measured. */
+const readOwn = (row: string) => dropMergedMarks(dropLinks(row))
 
 interface Line {
   text: string
@@ -126,15 +130,19 @@ function areNamesBelowDetails(rows: readonly string[], at: number): boolean {
 
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
 export function findHead(linked: readonly string[]): { from: number; to: number } | undefined {
-  const rows = linked.map(dropLinks)
+  const rows = linked.map(readOwn)
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
   if (across < 0) return undefined
   const names = first.findIndex((_, at) => areNamesBelowDetails(rows, at) && !areNamesBelowDetails(rows, at + 1))
   const at = names < 0 ? across : names
-  const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
-  const head = { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
+  const head = { from: at, to: at }
+  // A year may stand above its months, and those above "计划 | 实际".
+  const isNamedAbove = (row: readonly string[], above: readonly string[] = []) =>
+    countCells(above) > 1 && (isRepeated(row) || isParted(above, row))
+  while (isNamedAbove(first[head.from]!, first[head.from - 1])) head.from -= 1
+  while (isParted(first[head.to]!, first[head.to + 1])) head.to += 1
   // Each brand may have them again.
   const below = rows.slice(head.to + 1).filter((row) => row !== rows[at])
   return areNames(first[at]!, below) ? head : undefined
@@ -159,7 +167,7 @@ const dropFigures = (text: string) => text.replace(/\d/g, '')
  * one alone. `leastNested` tells how often this must be seen, as a brand that is sold out has no rows either.
  */
 export function listGroups(linked: readonly string[], leastNested = 2): string[][] {
-  const rows = linked.map(dropLinks)
+  const rows = linked.map(readOwn)
   const articles = new Set(rows.filter((row) => !isGroupRow(row)).map((row) => dropFigures(row.split('\t', 1)[0]!)))
   // "角阀DN50" without a price is no brand where "角阀DN40" has one. Of a client's details, the first line has the name.
   const goesOn = (row: string, at: number) => row.includes(DETAILS) && rows[at - 1]?.includes(DETAILS)
@@ -207,7 +215,7 @@ function joinDetails(rows: readonly string[], { from, to }: { from: number; to: 
 }
 
 /** Addresses come on top: a row has as many neighbours as it would without. */
-export const measureText = (text: string): number => dropLinks(text).length
+export const measureText = (text: string): number => readOwn(text).length
 
 /** At the end of a sentence, where there is one. */
 const splitLine = (line: string) =>
@@ -220,7 +228,7 @@ const splitLine = (line: string) =>
  * below the number of its house, unless it goes on at the top of a page.
  */
 export function tellKeys(linked: readonly string[], tops?: ReadonlySet<number>): readonly string[] {
-  const rows = linked.map(dropLinks)
+  const rows = linked.map(readOwn)
   let length = 0
   const isLong = rows.some((row) => {
     const goesOn = row.startsWith('\t')
