@@ -64,6 +64,8 @@ export type AgentIdentity = { name?: string; emoji?: string; theme?: string; ava
 
 export type CreateAgentRequest = {
   displayName?: string
+  /** What it is to do, in the user's words. */
+  presetPrompt?: string
   name?: string
   avatar?: string
   emoji?: string

@@ -55,7 +55,11 @@ describe('with a gateway', () => {
     await runGateway()
     const picture = path.join(client.home, 'me.jpg')
     fs.writeFileSync(picture, 'picture')
-    const { agentId, identity, warning, agents } = await create({ displayName: '小文', avatar: picture })
+    const { agentId, identity, warning, agents } = await create({
+      displayName: '小文',
+      avatar: picture,
+      presetPrompt: '报价只报含税价\n编号 A_01 不打折',
+    })
     expect(agentId).toMatch(/^agent-\d{6}$/)
     expect(warning).toBe('')
     expect(idsOf(agents)).toEqual(['main', agentId])
@@ -68,6 +72,9 @@ describe('with a gateway', () => {
     expect(fs.readFileSync(new URL(agents[1]!.avatarUrl), 'utf8')).toBe('picture')
     await expect.poll(() => fs.existsSync(inHome('workspaces', agentId, 'MEMORY.md'))).toBe(true)
     expect(fs.readFileSync(inHome('workspaces', agentId, 'MEMORY.md'), 'utf8')).toContain('- 当前智能体名称：小文')
+    expect(fs.readFileSync(inHome('workspaces', agentId, 'USER.md'), 'utf8')).toContain(
+      '预设需求：报价只报含税价 编号 A_01 不打折\n',
+    )
     expect(client.readLog()).not.toContain('fallback operation=agents.create')
 
     const renamed = await agentHandlers.agentsUpdateIdentity({ agentId, displayName: '小武' })
@@ -119,7 +126,11 @@ describe('with a gateway', () => {
     const { play } = await runGateway()
     await play({ scene: 'drop-answer', method: 'agents.create' })
     const avatar = 'https://x/face.png'
-    const { agentId: id, ...asked } = await agentHandlers.agentsCreate({ displayName: '小满', avatar })
+    const { agentId: id, ...asked } = await agentHandlers.agentsCreate({
+      displayName: '小满',
+      avatar,
+      presetPrompt: '记账',
+    })
     expect(asked).toMatchObject({
       success: false,
       outcomeUnknown: true,
@@ -130,6 +141,7 @@ describe('with a gateway', () => {
     const { agents } = await agentHandlers.agentsList()
     expect(agents[1]).toMatchObject({ id, displayName: '小满', avatar, createdAt: expect.any(Number) })
     expect(fs.readFileSync(inHome('workspaces', id!, 'MEMORY.md'), 'utf8')).toContain('- 当前智能体名称：小满')
+    expect(fs.readFileSync(inHome('workspaces', id!, 'USER.md'), 'utf8')).toContain('预设需求：记账\n')
 
     // From now on its name is the user's.
     await agentHandlers.agentsUpdateIdentity({ agentId: id!, displayName: '大满' })

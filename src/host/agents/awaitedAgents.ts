@@ -16,7 +16,13 @@ import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
  * The gateway makes an agent under its id alone; name, face and first memory follow. Until then it is noted here, so that
  * an agent gets them even when the gateway hung and made it later, or when the client was killed in between.
  */
-type AwaitedAgent = { displayName: string; workspace: string; identity: AgentIdentity; askedAt: number }
+type AwaitedAgent = {
+  displayName: string
+  presetPrompt?: string
+  workspace: string
+  identity: AgentIdentity
+  askedAt: number
+}
 
 /** No gateway hangs that long: this one was never made. */
 const FORGOTTEN_AFTER_MS = 24 * 3_600_000
@@ -39,11 +45,15 @@ function changeAwaited(change: (awaited: Record<string, unknown>) => Record<stri
 export function awaitAgent({
   id,
   displayName,
+  presetPrompt,
   workspace,
   identity,
 }: Omit<AwaitedAgent, 'askedAt'> & { id: string }): void {
   underWay.add(id)
-  changeAwaited((awaited) => ({ ...awaited, [id]: { displayName, workspace, identity, askedAt: machine().now() } }))
+  changeAwaited((awaited) => ({
+    ...awaited,
+    [id]: { displayName, presetPrompt, workspace, identity, askedAt: machine().now() },
+  }))
 }
 
 /** `isComplete`: it has all that it needs, or will never be made. Otherwise it is looked for whenever the agents are listed. */
@@ -63,7 +73,11 @@ export function completeAwaitedAgents(): boolean {
   return found.length > 0
 }
 
-function complete(id: string, { displayName, workspace, identity }: AwaitedAgent, presentName: string): void {
+function complete(
+  id: string,
+  { displayName, presetPrompt, workspace, identity }: AwaitedAgent,
+  presentName: string,
+): void {
   try {
     // Somebody may have given it another name meanwhile.
     if (['', id].includes(presentName)) {
@@ -72,7 +86,11 @@ function complete(id: string, { displayName, workspace, identity }: AwaitedAgent
       )
     }
     ensureWorkspaceAgentCreatedAt(workspace)
-    applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName: firstTextOf(displayName, id) })
+    applyWorkspaceMemoryBootstrap(workspace, {
+      mode: 'agent-create',
+      displayName: firstTextOf(displayName, id),
+      presetPrompt,
+    })
     endCreation(id, true)
     logLine(`智能体“${displayName}”（${id}）已补全名称和头像。`)
   } catch (error) {

@@ -47,6 +47,7 @@ function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig
 type NewAgent = {
   id: string
   displayName: string
+  presetPrompt: string
   workspace: string
   model: string
   bindings: string[]
@@ -69,6 +70,7 @@ function prepareNewAgent(request: CreateAgentRequest): NewAgent {
   return {
     id,
     displayName,
+    presetPrompt: textOf(request.presetPrompt),
     workspace,
     model: textOf(request.model),
     bindings: textsOf(request.bindings),
@@ -148,7 +150,7 @@ async function nameInGateway({ id, displayName, identity }: NewAgent): Promise<s
 
 /** What may take its time: nobody waits for it. */
 async function finishNewAgent(
-  { id, displayName, workspace, identity }: NewAgent,
+  { id, displayName, presetPrompt, workspace, identity }: NewAgent,
   by: AgentWriteResult['by'],
   isNamed: boolean,
 ): Promise<void> {
@@ -158,7 +160,7 @@ async function finishNewAgent(
     )
   }
   try {
-    applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName })
+    applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName, presetPrompt })
   } catch (error) {
     logLine(`[agents-create] memory bootstrap failed agent=${id}: ${messageOf(error)}`, 'stderr')
   }

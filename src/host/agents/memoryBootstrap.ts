@@ -12,18 +12,20 @@ type MemoryBootstrapOptions = {
   mode?: 'main-agent-init' | 'agent-create'
   /** How the user wants to be called. */
   nickname?: string
+  /** What the user wants of the agent, and finds again in its files. */
   presetPrompt?: string
   assistantName?: string
   displayName?: string
 }
 
 const lineOf = (text: unknown) => normalizeMemoryText(textOf(text).replace(/\r|\n+/g, ' '))
+const wordsOf = (text: unknown) => textOf(text).replace(/\s+/g, ' ')
 const isMainInit = ({ mode }: MemoryBootstrapOptions) => mode === 'main-agent-init'
 const agentNameOf = ({ assistantName, displayName }: MemoryBootstrapOptions) => firstTextOf(assistantName, displayName)
 
 function buildAgentUserContextSectionMarkdown(options: MemoryBootstrapOptions = {}): string {
   const nickname = lineOf(options.nickname)
-  const presetPrompt = lineOf(options.presetPrompt)
+  const presetPrompt = wordsOf(options.presetPrompt)
   return [
     ...(nickname === '' ? [] : [`当前称呼：${nickname}`]),
     ...(presetPrompt === '' ? [] : [`预设需求：${presetPrompt}`]),
@@ -53,7 +55,7 @@ const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {})
     ? `## 重点事项
 
 - 用户称呼：${lineOf(options.nickname) || '待继续确认'}
-- 用户预设需求：${lineOf(options.presetPrompt) || '待继续补充'}
+- 用户预设需求：${wordsOf(options.presetPrompt) || '待继续补充'}
 - 记忆要求：后续协作持续参考这些设定，避免在新会话中丢失
 
 ## 协作 SOP

@@ -167,7 +167,7 @@ it('a new agent is told its duties without anybody seeing it, as soon as the gat
     '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容\n\n我先简要描述一下你的核心职责：每天提醒'
   expect([seen(), host.agentsCreate.mock.calls, dialogs.agentForm.displayName]).toEqual([
     ['main n', 'n'],
-    [[{ displayName: '小满', avatar: '' }]],
+    [[{ displayName: '小满', avatar: '', presetPrompt: '每天提醒' }]],
     '',
   ])
   expect(chat.expectIntro.mock.invocationCallOrder[0]).toBeLessThan(chat.load.mock.invocationCallOrder.at(-1)!)

@@ -55,9 +55,14 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       const { displayName, avatar, responsibilities } = dialogs.agentForm
       const name = displayName.trim()
       if (!name) throw new Error('请先填写智能体昵称')
-      const introduction = buildIntroduction(name, responsibilities.trim())
-      // The duties go to the agent itself, not to the host.
-      const answer = await launcher().agentsCreate?.({ displayName: name, avatar: avatar.trim() })
+      const duties = responsibilities.trim()
+      const introduction = buildIntroduction(name, duties)
+      // Its files keep the duties, too: whoever goes straight to work answers no questions, and the next conversation begins anew.
+      const answer = await launcher().agentsCreate?.({
+        displayName: name,
+        avatar: avatar.trim(),
+        ...(duties && { presetPrompt: duties }),
+      })
       if (isGone) return
       const isUnconfirmed = answer?.outcomeUnknown === true && Boolean(answer.agentId)
       if (!answer?.success && !isUnconfirmed) throw new Error(answer?.error?.trim() || '创建智能体失败')
