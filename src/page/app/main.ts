@@ -31,7 +31,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
-import { dragAsCopied } from '../text/copying.ts'
+import { dragAsCopied, settleSelection } from '../text/copying.ts'
 import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
@@ -49,6 +49,7 @@ keepSelectionInItsPart()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+settleSelection(document)
 keepPastedWords()
 showFocusInDialogs()
 dragAsCopied()

@@ -182,6 +182,22 @@ export function copyTyped(event: ClipboardEvent, typed: string): void {
   put(event, typed, copied.innerHTML)
 }
 
+/** What is selected is told before anybody copies it. */
+export const settleSelection = (page: Document) =>
+  listen(
+    page,
+    'copy',
+    (event) => {
+      const selection = page.getSelection()
+      if (!selection?.rangeCount || findElement(event.target as Node)?.closest(WRITTEN_IN)) return
+      if (/[^\n]/.test(selection.toString()) || selection.getRangeAt(0).cloneContents().querySelector('img')) return
+      // Whoever drags beside the words has none of them, and browsers would put that in the place of what was copied before.
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    { capture: true },
+  )
+
 /** Words that are dragged into another program arrive there as if they had been copied. */
 export const dragAsCopied = () =>
   listen(document, 'dragstart', ({ target, dataTransfer }) => {
