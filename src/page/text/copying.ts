@@ -4,7 +4,7 @@ import { listen, WRITTEN_IN } from '../look/listen.ts'
 import { prepareTables, typeAmounts } from './copiedCells.ts'
 import { drawTypedRows, readMarkedText, writeOutLooks } from './copiedWords.ts'
 import { html } from './markup.ts'
-import { findElement, readRange, readSigns, readTyped, takeWholeCells, trimTabs } from './selectedWords.ts'
+import { findElement, readRange, readSigns, readTyped, takeNumber, takeWholeCells, trimTabs } from './selectedWords.ts'
 import { layOutCells } from './tableRows.ts'
 import { completeCells, hasTypedRows } from './typedRows.ts'
 
@@ -190,7 +190,8 @@ export const settleSelection = (page: Document) =>
     (event) => {
       const selection = page.getSelection()
       if (!selection?.rangeCount || findElement(event.target as Node)?.closest(WRITTEN_IN)) return
-      if (/[^\n]/.test(selection.toString()) || selection.getRangeAt(0).cloneContents().querySelector('img')) return
+      if (/[^\n]/.test(selection.toString()) || selection.getRangeAt(0).cloneContents().querySelector('img'))
+        return takeNumber(selection)
       // Whoever drags beside the words has none of them, and browsers would put that in the place of what was copied before.
       event.preventDefault()
       event.stopPropagation()
