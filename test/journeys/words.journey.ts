@@ -96,6 +96,8 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   const passage = await page.evaluate(() => navigator.clipboard.readText())
   expect(passage).toContain('[注意]: 数据截至三月')
   expect(passage).not.toMatch(/新会话|上传|复制/)
+  // What stands behind a table is none of its rows.
+  expect(passage).toMatch(/\t12,250\n\nF /)
 
   // Whoever draws over a table and lets go beside the conversation has the table alone, with numbers that Excel and Calc keep whole.
   const copyTable = async (isBackwards: boolean, beside: Locator) => {

@@ -8,6 +8,7 @@ import { countDoublePressesOnce } from '../look/doublePress.ts'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
+  keepMinusSigns,
   keepSelectAllInTexts,
   keepSelectionInItsPart,
   passArrowsToMenus,
@@ -31,7 +32,7 @@ import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
-import { dragAsCopied } from '../text/copying.ts'
+import { dragAsCopied, settleSelection } from '../text/copying.ts'
 import { keepPastedWords } from '../text/pasted.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
@@ -43,12 +44,14 @@ mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
 keepFocusInDialogs()
+keepMinusSigns(document)
 keepScannersOffButtons()
 keepSelectAllInTexts()
 keepSelectionInItsPart()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+settleSelection(document)
 keepPastedWords()
 showFocusInDialogs()
 dragAsCopied()

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
+  keepMinusSigns,
   keepSelectAllInTexts,
   passArrowsToMenus,
   passEscapeOn,
@@ -60,4 +61,21 @@ it('a dialog keeps the focus when the pressed button is switched off, to give it
   expect(document.activeElement).toBe(document.querySelector('.el-dialog'))
   release()
   document.body.replaceChildren()
+})
+
+it.each([
+  ['-880.50', '-880.50'],
+  ['差额：-¥880.50元', '-¥880.50'],
+  ['880.50', '880.50'],
+  ['账龄 30-880.50', '880.50'],
+  ['HT-880.50', '880.50'],
+])('two presses on the amount in %j select %j', (words, selected) => {
+  const release = keepMinusSigns(document)
+  document.body.innerHTML = `<p>${words}</p>`
+  const text = document.querySelector('p')!.firstChild!
+  const start = words.indexOf('880')
+  getSelection()!.setBaseAndExtent(text, start, text, start + 6) // as browsers do
+  text.parentElement!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  expect(getSelection()!.toString()).toBe(selected)
+  release()
 })

@@ -130,6 +130,17 @@ export function keepSelectionInItsPart(): void {
   for (const event of ['pointerup', 'pointercancel'] as const) listen(document, event, stop, options)
 }
 
+/** Two presses on "-880.50" select what browsers take for its word, without the sign: a loss would be pasted as a gain. */
+export const keepMinusSigns = (page: Document) =>
+  listen(page, 'dblclick', ({ target }) => {
+    const selection = page.getSelection()
+    const { anchorNode: words, anchorOffset: start, focusNode, focusOffset } = selection ?? {}
+    if (!words?.nodeValue || !/^\d/.test(selection!.toString()) || (target as Element).closest(WRITTEN_IN)) return
+    // "HT-2026", "3-5天"
+    const sign = /(?<![\p{L}\p{N})）])[-−][¥￥$€£]?$/u.exec(words.nodeValue.slice(0, start))
+    if (sign) selection!.setBaseAndExtent(words, sign.index, focusNode!, focusOffset!)
+  })
+
 /** A button that is switched off while its work runs loses the focus, and a dialog without it does not give it back to what was being written. */
 export const keepFocusInDialogs = () =>
   listen(document, 'focusout', ({ target, relatedTarget }) => {

@@ -118,7 +118,10 @@ function writeRows(marked: Element): void {
       line.textContent = words
       return line
     }
-    table.replaceWith(...rows.split('\n').map(writeLine))
+    // As lines alone, two tables below each other would be read as one.
+    const paragraph = marked.ownerDocument.createElement('p')
+    paragraph.append(...rows.split('\n').map(writeLine))
+    table.replaceWith(paragraph)
   }
 }
 

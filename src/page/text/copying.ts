@@ -4,7 +4,7 @@ import { listen, WRITTEN_IN } from '../look/listen.ts'
 import { prepareTables, typeAmounts } from './copiedCells.ts'
 import { drawTypedRows, readMarkedText, writeOutLooks } from './copiedWords.ts'
 import { html } from './markup.ts'
-import { findElement, readRange, readSigns, readTyped, takeWholeCells, trimTabs } from './selectedWords.ts'
+import { findElement, readRange, readSigns, readTyped, takeNumber, takeWholeCells, trimTabs } from './selectedWords.ts'
 import { layOutCells } from './tableRows.ts'
 import { completeCells, hasTypedRows } from './typedRows.ts'
 
@@ -181,6 +181,23 @@ export function copyTyped(event: ClipboardEvent, typed: string): void {
   writeOutLooks(copied)
   put(event, typed, copied.innerHTML)
 }
+
+/** What is selected is told before anybody copies it. */
+export const settleSelection = (page: Document) =>
+  listen(
+    page,
+    'copy',
+    (event) => {
+      const selection = page.getSelection()
+      if (!selection?.rangeCount || findElement(event.target as Node)?.closest(WRITTEN_IN)) return
+      if (/[^\n]/.test(selection.toString()) || selection.getRangeAt(0).cloneContents().querySelector('img'))
+        return takeNumber(selection)
+      // Whoever drags beside the words has none of them, and browsers would put that in the place of what was copied before.
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    { capture: true },
+  )
 
 /** Words that are dragged into another program arrive there as if they had been copied. */
 export const dragAsCopied = () =>

@@ -178,7 +178,8 @@ it.each([
     '王丽\t"上海\n""梅园"""\t5\r\n李静\t"梅园"\t6',
     '王丽\t上海 "梅园"\t5\r\n李静\t"梅园"\t6',
   ],
-  ['one cell', '<table><tr><td>您好<br>何时发货？</td></tr></table>', '"您好\n何时发货？"\r\n', '您好\n何时发货？\r\n'],
+  ['one cell', '<table><tr><td>您好<br>何时发货？</td></tr></table>', '"您好\n何时发货？"\r\n', '您好\n何时发货？'],
+  ['a merged cell', '<table><tr><td colspan="2" rowspan="2">1,200</td></tr></table>', '1,200\t\r\n\t\r\n', '1,200'],
   [
     'a lesson',
     `<table><tr>${CELL('课题')}${CELL('春')}</tr><tr>${CELL('过程')}${CELL('<p>一</p><p>二</p><p>三</p><p>四</p><p>五</p><p>六</p>')}</tr></table>`,

@@ -55,7 +55,10 @@ function unmergeCells(table: HTMLTableElement, text: string): void {
  * nobody could tell which cells make a row. Gives the formatted text, too, with the same cells.
  */
 export function keepRows(text: string, html: string): [text: string, html: string] {
-  if (!/<t[dh]\b/i.test(html)) return [text, html]
+  const cells = html.match(/<t[dh]\b/gi)?.length ?? 0
+  if (cells === 0) return [text, html]
+  // Sheets end each row with a line end, and a merged cell with those of all that it covers. One cell alone is a word of a sentence.
+  if (cells === 1) return [joinCells(text).replace(/[\t\r\n]+$/, ''), html]
   const joined = joinCells(text)
   const source = `${joined.replaceAll('\r\n', '\n')}\n`
   const all = source.split('\n')

@@ -99,3 +99,16 @@ export function readTyped(words: Element, range: Range, typed: string): string |
   const blanks = selected.length - selected.trimStart().length
   return typed.slice(Math.max(typed.slice(0, first).trimEnd().length, first - blanks), last + 1)
 }
+
+/** Nobody aims at the number of a point. Whoever begins at its first letter and goes on into the next ones means it as well as theirs. */
+export function takeNumber(selection: Selection): void {
+  const range = selection.getRangeAt(0)
+  const line = findElement(range.startContainer)?.closest('p, div')
+  const number = line?.querySelector(':scope > :is(.item-mark, .typed-beginning)')
+  if (!line || !number || line.contains(range.endContainer)) return
+  const before = range.cloneRange()
+  before.setStart(line, 0)
+  before.setEnd(range.startContainer, range.startOffset)
+  if (readSigns(before.toString()).length > readSigns(number.textContent).length) return
+  selection.setBaseAndExtent(number, 0, range.endContainer, range.endOffset)
+}

@@ -123,7 +123,7 @@ const drawTabs = (markup: string): string => markup.replaceAll('\t', `<span styl
 /** As wide as in the letters of code: there a line begins below the words that it belongs to. */
 const measureBeginning = (text: string): number => measureText(text.replaceAll('\t', '   ')) / 2
 const drawBeginning = (text: string, style = ''): string =>
-  `<span style="white-space:pre-wrap;display:inline-block;min-width:${measureBeginning(text)}em;tab-size:1.5em;word-spacing:.25em;${style}">${text}</span>`
+  `<span class="typed-beginning" style="white-space:pre-wrap;display:inline-block;min-width:${measureBeginning(text)}em;tab-size:1.5em;word-spacing:.25em;${style}">${text}</span>`
 const drawBlanks = (text: string): string =>
   drawTabs(escapeHtml(text).replace(/^[-+*]? {2,24}(?! )/gm, (blanks) => drawBeginning(blanks)))
 
