@@ -1,8 +1,9 @@
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { normalizePdfTextItems } from './documentText.ts'
 import { joinColumns, type SheetPage } from './pdfAside.ts'
+import { NO_RULINGS } from './pdfRulings.ts'
 
-/** A table with edges, 20 points from row to row. */
+/** A table with edges, 20 points from row to row, and figures on the right. */
 function drawPage(table: string, widths: readonly number[], top = 780): SheetPage {
   const rows = table.split('\n').map((row) => row.split('|'))
   const columns = [0, ...widths].map((_, at) => widths.slice(0, at).reduce((sum, width) => sum + width, 50))
@@ -13,7 +14,14 @@ function drawPage(table: string, widths: readonly number[], top = 780): SheetPag
       row.map((str, column) => ({
         str,
         width: 10 * str.length,
-        transform: [10, 0, 0, 10, columns[column]! + 2, heights[at]! - 14],
+        transform: [
+          10,
+          0,
+          0,
+          10,
+          /^\d+$/.test(str) ? columns[column + 1]! - 2 - 10 * str.length : columns[column]! + 2,
+          heights[at]! - 14,
+        ],
         hasEOL: column === row.length - 1,
       })),
     ),
@@ -59,4 +67,27 @@ it.each([
   ['would have had room', drawPage('库|位\n甲|1\n乙|2\n丙|3', [15, 90])],
 ])('leaves a table as it is that %s', (_, page) => {
   expect(read(goods, page)).toEqual([...read(goods), ...read(page)])
+})
+
+describe('a sheet without edges', () => {
+  const drawBare = (...drawn: Parameters<typeof drawPage>) => ({ ...drawPage(...drawn), rulings: NO_RULINGS })
+  const names = drawBare(
+    '学号|姓名|单元1|缺课\n1|陈子涵|100|2\n2|林诺|缺考|\n3|王梓轩|97|1\n4|张怡|88|',
+    [60, 60, 110, 110],
+  )
+
+  it('has all values beside their rows and under their names', () => {
+    const marks = drawBare('期末|备注\n80|进步\n|\n|退步\n75|', [110, 60])
+    const joined =
+      '学号\t姓名\t单元1\t缺课\t期末\t备注\n1\t陈子涵\t100\t2\t80\t进步\n2\t林诺\t缺考\n3\t王梓轩\t97\t1\t\t退步\n4\t张怡\t88\t\t75'
+    expect(read(names, marks)).toEqual([joined, noteOf(1)])
+  })
+
+  it.each([
+    ['go on overleaf', '5|李沐|98|3\n6|张可|缺考|缺考', [60, 60, 110, 110]],
+    ['are another table', '日期|值日\n周一|陈子涵\n周二|林诺', [30, 60]],
+  ])('keeps rows on their page that %s', (_, table, widths) => {
+    const written = table.replaceAll('|', '\t')
+    expect(read(names, drawBare(table, widths))).toEqual([...read(names), written])
+  })
 })

@@ -1,3 +1,4 @@
+import { findBareEdges } from './pdfBareSheets.ts'
 import { findFrames, isSameFrame, listEdges } from './pdfCells.ts'
 import { cutLines, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Rulings } from './pdfRulings.ts'
@@ -10,6 +11,10 @@ export interface SheetPage {
   /** Of the paper. */
   width: number
   height: number
+  /** Where no edges were drawn: whether its columns begin here, with their names. */
+  isNamed?: boolean
+  /** Where its columns are written instead. */
+  note?: string
   /** Makes text of the signs that only this page knows. */
   writeOut: (text: string) => string
 }
@@ -32,6 +37,12 @@ interface Workbook {
 /** In heights of the page: where a table ends further up, it doesn't go on overleaf. */
 const LEAST_LEFT = 0.2
 
+/** In widths of the page: what the last column of a page, and the first of the next, may have free behind their words. */
+const MOST_UNSEEN = 0.25
+
+/** A total may stand below the first columns alone. */
+const MOST_LESS = 1
+
 /** The numbers of the pages that the sheets of a workbook begin on. */
 export async function listSheetStarts(workbook: Workbook): Promise<readonly number[]> {
   try {
@@ -47,7 +58,7 @@ function readFrame(page: SheetPage, at: number): Framed[] {
   const frames = [...findFrames(page.rulings)]
   const columns = listEdges(frames.flatMap(({ upright }) => upright))
   const rows = listEdges(frames.flatMap(({ across }) => across))
-  return columns.length > 1 && rows.length > 2 ? [{ page, at, columns, rows }] : []
+  return columns.length > 1 && rows.length > (page.isNamed === undefined ? 2 : 1) ? [{ page, at, columns, rows }] : []
 }
 
 /** Whether a piece begins between the outer ones of these edges. */
@@ -64,14 +75,23 @@ const listKeys = (framed: Framed) => listTexts({ ...framed, columns: framed.colu
 
 const holds = (edges: readonly number[], edge: number) => edges.some((other) => isSameFrame([other], [edge]))
 
+/** Whether a table has something in each of its rows, but fewer of them: it is another one. */
+function isShorter(left: Framed, right: Framed): boolean {
+  const beside = left.rows.filter((row) => row > right.rows[0]! || isSameFrame([row], right.rows.slice(0, 1)))
+  return beside.length <= right.rows.length && left.rows.length - beside.length > MOST_LESS
+}
+
 /** Whether the next column had no room beside a table, and stands on other pages. The first and the last of both are given. */
 function goesOnAside([left, lastLeft]: readonly [Framed, Framed], [right, lastRight]: readonly [Framed, Framed]) {
   const [start, end] = right.columns as [number, number]
   const edge = left.columns.at(-1)!
-  if (edge + end - start < left.page.width - left.columns[0]!) return false
+  const isBare = right.page.isNamed !== undefined
+  const room = left.page.width * (isBare ? 1 - MOST_UNSEEN : 1) - left.columns[0]!
+  if (edge + end - start < room) return false
   // Where the first column comes again, it tells whose the rows are.
   if (listKeys(left).join('\n') === listKeys(right).join('\n')) return false
 
+  if (isBare) return right.page.isNamed! && !isShorter(left, right) && !isShorter(lastLeft, lastRight)
   // What stands below a table, or is the rest of it, has columns of the same sheet, and mostly comes after a full page.
   const isShort = Math.min(lastLeft.rows[0]!, lastRight.rows[0]!) > LEAST_LEFT * left.page.height
   const own = right.columns.filter((column) => column < edge && !holds(left.columns, column))
@@ -102,7 +122,7 @@ function arrange(pages: readonly Framed[]): Framed[][] {
         row.every(
           (framed, column) =>
             isSameFrame(first[column]!.columns, framed.columns) &&
-            isSameFrame([row[0]!.rows.at(-1)!], [framed.rows.at(-1)!]) &&
+            (framed.page.isNamed === false || isSameFrame([row[0]!.rows.at(-1)!], [framed.rows.at(-1)!])) &&
             // Merged cells leave some out, and a total may stand below the first columns alone.
             framed.rows.every((edge) => holds(row[0]!.rows, edge)),
         ),
@@ -140,13 +160,22 @@ function putBeside({ page: left, columns }: Framed, right: Framed): SheetPage {
   }
 }
 
+/** A title may be drawn after its table. */
+function sortLines(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
+  const baseOf = (line: readonly PdfTextItem[]) => line.find(({ str }) => str?.trim())?.transform?.[5] ?? 0
+  const lines = cutLines(items).filter((line) => baseOf(line) > 0)
+  return lines
+    .toSorted((one, other) => baseOf(other) - baseOf(one))
+    .flatMap((line) => line.map((piece, at) => ({ ...piece, hasEOL: at === line.length - 1 })))
+}
+
 /** The pages of a sheet, with all columns beside their rows, and a note where some were. */
-export function joinColumns<Page extends SheetPage>(
-  pages: readonly Page[],
-  firstNumber: number,
-): (Page & { note?: string })[] {
-  const joined: (Page & { note?: string })[] = [...pages]
-  for (const [first, ...others] of arrange(pages.flatMap(readFrame))) {
+export function joinColumns<Page extends SheetPage>(drawn: readonly Page[], firstNumber: number): Page[] {
+  const isBare = drawn.every(({ rulings }) => findFrames(rulings).size === 0)
+  const edges = isBare ? findBareEdges(drawn.map(({ items }) => items)) : []
+  const pages = drawn.map((page, at) => ({ ...page, ...edges[at], items: sortLines(page.items) }))
+  const joined: Page[] = [...pages]
+  for (const [first, ...others] of edges.includes(undefined) ? [] : arrange(pages.flatMap(readFrame))) {
     const { at } = first!
     const number = firstNumber + at
     for (const framed of others) {

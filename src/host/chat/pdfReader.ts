@@ -114,7 +114,7 @@ export async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedD
     sheet.push({ ...(await writeOutPage(page, items, drawing, { OPS, isSheet, asksForLines })), styles })
     page.cleanup()
     if (sheetStarts.length > 0 && number < document.numPages && !sheetStarts.includes(number + 1)) continue
-    for (const { note = '', ...joined } of joinColumns(sheet, pages.length + 1)) {
+    for (const { note = '', ...joined } of sheetStarts.length > 0 ? joinColumns(sheet, pages.length + 1) : sheet) {
       const text = joined.writeOut(normalizePdfTextItems(joined.items, joined.styles, before, joined.rulings))
       pages.push({ text: [note, text].filter(Boolean).join('\n\n'), ...before.edges! })
     }
