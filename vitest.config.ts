@@ -16,6 +16,8 @@ export default defineConfig({
       },
       {
         plugins: pagePlugins({ importStyle: false }),
+        // Element Plus in one file: its thousand modules take a second to load, for each file of tests anew.
+        resolve: { alias: [{ find: /^element-plus(?:\/es)?$/, replacement: 'element-plus/dist/index.full.mjs' }] },
         // Some play whole conversations, on machines that may be busy.
         test: {
           name: 'page',
