@@ -1,26 +1,33 @@
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { ensureBrowser } from './browser.mjs'
 import { ROOT, say } from './prepare.mjs'
 
-/** Every check and every test, each step in plain sight; the first that fails ends the run. */
-const steps: Array<[title: string, script: string, ...args: string[]]> = [
-  ['Checking types, lint and import rules', 'scripts/check.ts'],
-  ['Building', 'scripts/build.ts'],
-  ['Running the tests', 'node_modules/vitest/vitest.mjs', 'run', '--project', 'node', '--project', 'page'],
-  ['Using the client from first launch to first reply', 'scripts/journeys.ts'],
-]
-
 const browser = ensureBrowser()
-for (const [title, script, ...args] of steps) {
+const failed: string[] = []
+
+/** Runs a script in plain sight; answers whether it passed. */
+async function run(title: string, script: string, ...args: string[]): Promise<boolean> {
   say(`\n${title} …`)
-  const { status } = spawnSync(process.execPath, [script, ...args], {
+  const step = spawn(process.execPath, [script, ...args], {
     cwd: ROOT,
     stdio: 'inherit',
     env: { ...process.env, QUELVAR_BROWSER: browser },
   })
-  if (status !== 0) {
-    say(`\nFailed: ${title}.`)
-    process.exit(1)
-  }
+  const [status] = await once(step, 'exit')
+  if (status !== 0) failed.push(title)
+  return status === 0
 }
-say('\nEverything passed.')
+
+/** Every check and every test. Checking the page's types keeps one or two cores busy for long; the tests use the others. */
+await Promise.all([
+  run('Checking types, lint and import rules', 'scripts/check.ts'),
+  run('Building', 'scripts/build.ts').then(
+    (isBuilt) =>
+      isBuilt &&
+      run('Running the tests', 'node_modules/vitest/vitest.mjs', 'run', '--project', 'node', '--project', 'page'),
+  ),
+])
+if (failed.length === 0) await run('Using the client from first launch to first reply', 'scripts/journeys.ts')
+say(failed.length > 0 ? `\nFailed: ${failed.join('; ')}.` : '\nEverything passed.')
+process.exitCode = failed.length > 0 ? 1 : 0
