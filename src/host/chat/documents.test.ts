@@ -6,6 +6,7 @@ import { normalizePdfTextItems } from './documentText.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
 import { putLateCellsBack } from './pdfLateCells.ts'
 import type { Ruling } from './pdfRulings.ts'
+import { closeSpread } from './pdfSpread.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { partCells, placeLetters } from './pdfWidths.ts'
@@ -356,6 +357,24 @@ describe('PDF files', () => {
     expect(read(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
     expect(read(accent)).toBe('le caf´e')
+  })
+  it('have no blanks where a line was made as long as the others, but those that people type', () => {
+    const put = (str: string, y: number, width: number) => {
+      return { str, width, transform: [10, 0, 0, 10, 50, y], hasEOL: true }
+    }
+    const lines = [
+      put('致使本合同无法履行的张婷', 700, 120),
+      put('应 于 签 订 之 日 起 七 天', 686, 102),
+      put('内 ， 向 乙 方 支 付 总', 672, 120),
+      put('价 和 全 部 违 约 金', 658, 120),
+      put('甲方 李华', 644, 42.5),
+      put('天 地 人 你 我 他', 630, 72.5),
+    ]
+    expect(
+      closeSpread(lines, new Map())
+        .map(({ str }) => str)
+        .slice(1),
+    ).toEqual(['应于签订之日起七天', '内，向乙方支付总', '价和全部违约金', '甲方 李华', '天 地 人 你 我 他'])
   })
   it('part the rows of tables where lines are drawn between them, and read the signs of picture fonts', async () => {
     const rows = [
