@@ -352,7 +352,7 @@ describe('PDF files', () => {
     const behindFigure = [put('长', 90, 12), drawLater('42', 102, 12), drawLater('“', 162, 6), drawLater('”', 192, 6)]
     expect(read([...behindFigure, put('米，说： 好。', 114, 78)])).toBe('长42米，说：“好。”')
     const behindFraction = [put('½', 90, 8), drawLater(' ', 98, 32), drawLater('“', 130, 6), drawLater('”', 160, 6)]
-    expect(read([...behindFraction, put('（填 大于 ）', 98.4, 79)])).toBe('½（填“大于”）')
+    expect(read([...behindFraction, put('（填 大于 ）', 98.6, 79)])).toBe('½（填“大于”）')
     const hebrew = [put('שלום', 300, 30), put(' ', 296, 4), drawLater('12 34 ', 260, 36), put('אב', 240, 20)]
     expect(read(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
