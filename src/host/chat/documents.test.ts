@@ -6,6 +6,7 @@ import { normalizePdfTextItems } from './documentText.ts'
 import { orderLines, type PdfTextItem } from './pdfGaps.ts'
 import { putLateCellsBack } from './pdfLateCells.ts'
 import type { Ruling } from './pdfRulings.ts'
+import { closeSpread } from './pdfSpread.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import { writeOutForm } from './pdfForm.ts'
 import { partCells, placeLetters } from './pdfWidths.ts'
@@ -229,6 +230,20 @@ describe('PDF files', () => {
         ],
         [bar(74, 703.2, 34)],
       ),
+      // Gaps to be filled in: an office program's, and a browser's.
+      draw([put('=', 98.7, 701), put('9', 107.5, 709.5), put(String.raw`\( \)`, 106, 693.8)], [bar(106, 705.6, 9.6)]),
+      draw(
+        [
+          put('=', 50, 644.3),
+          put('12', 70, 648, 8.5),
+          put('____', 65.2, 644.3, 8.5),
+          put('=', 87, 644.3),
+          put('10', 100.8, 648, 8.5),
+          put(String.raw`\(`, 98, 639.8, 8.5),
+          put(String.raw`\)`, 109.3, 639.8, 8.5),
+        ],
+        [bar(65.2, 646.9, 18.9), bar(98.2, 646.9, 14.2)],
+      ),
       // An underlined word, and a sum.
       draw([put('left', 50, 707.5), put('right', 50, 693.5)], [bar(50, 706, 18.7)]),
       draw([put('+47', 50, 707.5), put('133', 50, 693.5)], [bar(50, 704, 20.4)]),
@@ -240,6 +255,8 @@ describe('PDF files', () => {
       '1\n2',
       '10 20 30\n15 35',
       'E = 8FLD/(d²bx)',
+      '= 9/( )',
+      '= 12/____ = 10/( )',
       'left\nright',
       '+47\n133',
     ])
@@ -334,10 +351,30 @@ describe('PDF files', () => {
     expect(read(inPiece)).toBe('他说：“值！')
     const behindFigure = [put('长', 90, 12), drawLater('42', 102, 12), drawLater('“', 162, 6), drawLater('”', 192, 6)]
     expect(read([...behindFigure, put('米，说： 好。', 114, 78)])).toBe('长42米，说：“好。”')
+    const behindFraction = [put('½', 90, 8), drawLater(' ', 98, 32), drawLater('“', 130, 6), drawLater('”', 160, 6)]
+    expect(read([...behindFraction, put('（填 大于 ）', 98.6, 79)])).toBe('½（填“大于”）')
     const hebrew = [put('שלום', 300, 30), put(' ', 296, 4), drawLater('12 34 ', 260, 36), put('אב', 240, 20)]
     expect(read(hebrew)).toBe('שלום 12 34 אב')
     const accent = [put('le caf´', 56.8, 34), put('e', 86.8, 4)]
     expect(read(accent)).toBe('le caf´e')
+  })
+  it('have no blanks where a line was made as long as the others, but those that people type', () => {
+    const put = (str: string, y: number, width: number) => {
+      return { str, width, transform: [10, 0, 0, 10, 50, y], hasEOL: true }
+    }
+    const lines = [
+      put('致使本合同无法履行的张婷', 700, 120),
+      put('应 于 签 订 之 日 起 七 天', 686, 102),
+      put('内 ， 向 乙 方 支 付 总', 672, 120),
+      put('价 和 全 部 违 约 金', 658, 120),
+      put('甲方 李华', 644, 42.5),
+      put('天 地 人 你 我 他', 630, 72.5),
+    ]
+    expect(
+      closeSpread(lines, new Map())
+        .map(({ str }) => str)
+        .slice(1),
+    ).toEqual(['应于签订之日起七天', '内，向乙方支付总', '价和全部违约金', '甲方 李华', '天 地 人 你 我 他'])
   })
   it('part the rows of tables where lines are drawn between them, and read the signs of picture fonts', async () => {
     const rows = [

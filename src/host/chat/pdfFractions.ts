@@ -12,9 +12,10 @@ const HIGHEST = 0.6
 /** Its lower half reaches up to the line. Small letters may stand closer; the next line of a text is further away. */
 const CLOSEST = -0.3
 const LOWEST = 0.28
-/** Of figures and most letters, and of Chinese characters, which stand closer to an underline than to the line of a fraction. */
+/** Of figures and most letters, of Chinese characters, which stand closer to an underline than to the line of a fraction, and of gaps. */
 const REACH = { start: 0, end: 0.7 }
 const CHINESE_REACH = { start: -0.15, end: 0.85 }
+const GAP_REACH = { start: 0, end: 0.3 }
 const THICKEST = 0.15
 const MARGIN = 0.15
 const MOST_BEYOND = 0.4
@@ -33,6 +34,9 @@ const BLANK = 0.2
 /** Within a fraction, slanted letters keep away from those beside them. */
 const INNER_BLANK = 0.24
 
+/** Brackets are as high as Chinese characters. */
+const HIGH = /[\p{Script=Han}()（）]/u
+const GAP = /^[_\s]+$/
 /** So begins the last line of a sum in columns, whose result stands below. */
 const ADDS = /^\s*[+×]/
 /** "2 3/5" is not "23/5", nor "1/2 x" the same as "1/2x". */
@@ -95,7 +99,7 @@ function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonl
     .map((word) => {
       const { str = '', reach }: Piece = word.item
       const end = word.start + (widthOf(word.item) * measure(str.trimEnd())) / measure(str)
-      const own = /\p{Script=Han}/u.test(str) ? CHINESE_REACH : REACH
+      const own = GAP.test(str) ? GAP_REACH : HIGH.test(str) ? CHINESE_REACH : REACH
       const [low, high] = [word.foot + own.start * word.size, word.foot + own.end * word.size]
       return { ...word, end, reach: reach ?? { start: low, end: high } }
     })
@@ -122,8 +126,10 @@ function findFraction(bar: Ruling, near: readonly PlacedWord[], upright: readonl
   const over = take(({ start }) => start > bar.height && start < bar.height + HIGHEST * size)
   const under = take(({ end }) => bar.height - end > CLOSEST * size && bar.height - end < LOWEST * size)
   if (over.length === 0 || under.length === 0 || over.some((word) => under.includes(word))) return undefined
-  const areApart = (word: Span, at: number, half: readonly Span[]) =>
-    at > 0 && word.start - half[at - 1]!.end > NARROWEST_GAP * size
+  const areApart = (word: PlacedWord, at: number, half: readonly PlacedWord[]) =>
+    at > 0 &&
+    word.start - half[at - 1]!.end > NARROWEST_GAP * size &&
+    !(/[(（]$/.test(half[at - 1]!.item.str!) && /^[)）]/.test(word.item.str!))
   const isEdge = (side: Ruling) =>
     side.height > bar.start - 1 && side.height < bar.end + 1 && side.start < bar.height + 1 && side.end > bar.height - 1
   // The rows of a table have lines between them, too.

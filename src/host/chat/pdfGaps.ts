@@ -144,7 +144,10 @@ function putTextFirst(line: readonly PdfTextItem[]): readonly PdfTextItem[] {
     return false
   })
   if (at < 0) return line
-  const from = line.findIndex((piece) => startOf(piece) > startOf(line[at]!) - 0.5)
+  // A fraction ends a little before the text, and the blank that leads from it to the first of the signs begins there.
+  const from = line.findIndex(
+    (piece) => (isWord(piece) ? startOf(piece) + 0.5 : endOf(piece) - 0.5) > startOf(line[at]!),
+  )
   const [overText, text] = [line.slice(from, at), line.slice(at)]
   // A blank before the first one only leads there.
   const signs = overText.slice(overText.findIndex(isWord))

@@ -18,6 +18,7 @@ import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings, listStarts } from './pdfRulings.ts'
+import { closeSpread } from './pdfSpread.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
 import type { TableBefore } from './pdfTables.ts'
 import { partCells, placeLetters, readLetterWidths } from './pdfWidths.ts'
@@ -64,7 +65,7 @@ async function writeOutPage(
   const ordered = orderLines(items, (item) => placeLetters(item, widths))
   const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
   const placed = isSheet ? putLateCellsBack(parted) : parted
-  const written = writeOutExponents(drawGaps(placed, rulings.across, widths))
+  const written = writeOutExponents(closeSpread(drawGaps(placed, rulings.across, widths), widths))
   const { signed, writeOut } = signLinks(written, laidOver, widths)
   const answered = writeOutNotes(writeOutForm(signed, laidOver), marks, widths)
   return { items: answered, rulings, writeOut, width: page.view[2]!, height: page.view[3]! }

@@ -1,4 +1,4 @@
-import { endOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
+import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Ruling } from './pdfRulings.ts'
 
 /** By the fonts of a page and their letters, in thousandths of their height. */
@@ -29,6 +29,16 @@ export function readLetterWidths(
   return fonts
 }
 
+const measureIn = (font: ReadonlyMap<string, number> | undefined, letter: string) =>
+  font?.get(letter) ?? 1000 * measure(letter)
+
+/** How wide the letters of a piece are, without what parts them. */
+export function measureLetters(item: PdfTextItem, widths: LetterWidths): number {
+  const font = widths.get(item.fontName ?? '')
+  const letters = Array.from(item.str!.replaceAll(' ', ''))
+  return (letters.reduce((sum, letter) => sum + measureIn(font, letter), 0) / 1000) * heightOf(item)
+}
+
 /** Each letter of the piece with its place in the text, and where on the line it begins and ends. */
 export function placeLetters(item: PdfTextItem, widths: LetterWidths) {
   const { str = '', fontName = '' } = item
@@ -37,7 +47,7 @@ export function placeLetters(item: PdfTextItem, widths: LetterWidths) {
   const letters = Array.from(str, (letter) => {
     const [first, start] = [at, way]
     at += letter.length
-    way += font?.get(letter) ?? 1000 * measure(letter)
+    way += measureIn(font, letter)
     return { first, last: at, start, end: way }
   })
   const scale = widthOf(item) / (way || 1)

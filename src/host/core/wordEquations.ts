@@ -15,8 +15,8 @@ import {
 const MOST_DEPTH = 60
 
 const BRACKETS = String.raw`\((?:[^()]|\([^()]*\))*\)`
-/** Characters that had to be written as entities count as one. */
-const SINGLE = String.raw`&[^;]+;|${BRACKETS}|.`
+/** Characters that had to be written as entities count as one, and so does a gap to be filled in. */
+const SINGLE = String.raw`&[^;]+;|${BRACKETS}|（\s*）|_+|.`
 const SMALL = String.raw`[\p{Lm}\p{No}⁺⁻₊₋⁽⁾]`
 const make = (pattern: string) => new RegExp(`^(?:${pattern}|${SINGLE})$`, 'su')
 /** What needs no brackets: in its place, */
