@@ -22,6 +22,13 @@ export interface ActiveAgent {
 }
 export const activeAgentSlice = createSlice<ActiveAgent>('active agent')
 
+/** Work that the main agent has given to others. */
+export interface Delegation {
+  /** The names of those who are at it. */
+  listWorking(): Promise<string[]>
+}
+export const delegationSlice = createSlice<Delegation>('delegation')
+
 /** What agents, skills and tasks need of the conversations; `workbench/slices.ts` hands it in. */
 export interface ChatPort {
   /** Shows the agent's chat and brings it up to date. */

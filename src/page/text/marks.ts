@@ -115,7 +115,7 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   !(ENDS_WORD.test(before) && BEGINS_WORD.test(after))
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
-const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
+const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯哎嗨咿呜唉呦嘞咚]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
 /**
  * What was taken out of a sentence has the rest of it behind, or what is right ("~~喊到~~ → 喊道", "~~十分~~ **非常**"), is an old price, or one
  * sign too many ("背错了~~吧~~？"). What is done is a whole line: "- ~~材料准备好~~".

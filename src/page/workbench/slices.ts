@@ -1,6 +1,7 @@
 import { computed, ref, watch } from 'vue'
 import { isPrimaryAgentRecord, MAIN_AGENT_ID } from '../agents/agentFace.ts'
 import { useCollaboration } from '../agents/collaboration/useCollaboration.ts'
+import { delegationSlice } from '../agents/slices.ts'
 import { useMissingColleagues } from '../agents/first-run/missingColleagues.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
@@ -75,6 +76,7 @@ export function lendSlices() {
     isChatBusy: conversation.chatExecutionBusy,
     mainSession: computed(() => (isMainAgentOpen() ? conversation.activeBrowserSessionKey.value : '')),
   })
+  delegationSlice.lend(collaboration)
 
   const poll = useClientPoll(conversation.chatExecutionBusy)
   poll.afterEach(() => void chat.syncScheduledResults())

@@ -118,11 +118,13 @@ it('a row appears with the first word of a child, and the listed task takes its 
 })
 
 it('work that was lost while another agent was open is told on the return', async () => {
-  answers['tasks.list'] = () => ({ tasks: [task()] })
-  open()
+  answers['tasks.list'] = () => ({ tasks: [task(), task({ id: 't2', taskId: 't2', status: 'completed' })] })
+  const { listWorking } = open()
   await wait()
   mainSession.value = ''
   await wait(3_600_000)
+  // Whoever signs out then would break it off.
+  expect(await listWorking()).toEqual(['a'])
   answers['tasks.list'] = () => ({ tasks: [task({ status: 'lost' })] })
   mainSession.value = MAIN
   await wait()

@@ -21,6 +21,8 @@ import type { CollaborationTask } from './taskModel.ts'
 const POLL_INTERVAL_MS = 2_500
 const HIDDEN_POLL_INTERVAL_MS = 10_000
 const COLLABORATION_TASK_LIST_LIMIT = 24
+/** Nobody who leaves waits for a gateway that hangs. */
+const LEAVING_MS = 1_000
 
 export interface TrackerNeeds {
   connection: Pick<Connection, 'gatewayConnected' | 'request' | 'on' | 'onReady' | 'onLost'>
@@ -94,6 +96,15 @@ export function useTaskTracker({
       toast.warning('暂时无法刷新协作任务，请稍后再试')
       return false
     }
+  }
+
+  /** The names of those who work for the main agent, also while another one is open. */
+  async function listWorking(): Promise<string[]> {
+    if (!listedSession) return []
+    const wish = { sessionKey: listedSession, limit: COLLABORATION_TASK_LIST_LIMIT }
+    const answer = await connection.request('tasks.list', wish, { timeoutMs: LEAVING_MS }).catch(() => undefined)
+    const view = buildView(readList(readRecord(answer).tasks).filter(isRecord).map(lostRuns.judge))
+    return view.filter(({ active }) => active).map(({ agentName }) => agentName)
   }
 
   /** Whatever number of callers asks during a pass, one more follows. */
@@ -207,6 +218,6 @@ export function useTaskTracker({
     activities.reset()
     subscriptions.reset()
   })
-  return { tasks, hasActiveTasks, loading, refresh, refreshSoon }
+  return { tasks, hasActiveTasks, loading, listWorking, refresh, refreshSoon }
 }
 export type TaskTracker = ReturnType<typeof useTaskTracker>

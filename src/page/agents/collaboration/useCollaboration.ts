@@ -45,6 +45,7 @@ export function useCollaboration({ connection, agents, mainSession, isChatBusy }
     tasks: tracker.tasks,
     hasActiveTasks: tracker.hasActiveTasks,
     loading: tracker.loading,
+    listWorking: tracker.listWorking,
     refresh: () => tracker.refresh(),
     detail: detail.shown,
     detailLoading: detail.loading,
