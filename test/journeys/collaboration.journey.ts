@@ -49,6 +49,14 @@ it('the main agent gives work away: it is followed live, read in full, taken hom
   expect(await panel.getByRole('listitem').count()).toBe(1)
   await picture('collaboration-panel')
 
+  // Signing out would break it off.
+  await page.locator('.me').click()
+  await page.getByText('退出登录').click()
+  const question = page.getByRole('dialog', { name: '退出登录' })
+  await question.getByText('“深度研究·沈知微”还在进行').waitFor()
+  await question.getByRole('button', { name: '继续等待' }).click()
+  await question.waitFor({ state: 'detached' })
+
   // In a narrow window the files cover the conversation, and the panel does not cover the files.
   await page.setViewportSize({ width: 1180, height: 780 })
   await page.getByRole('button', { name: '产物' }).click()

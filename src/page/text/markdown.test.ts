@@ -180,6 +180,7 @@ it.each([
   String.raw`随便 ¯\_(ツ)_/¯ 吧`,
   '“去你**的！”他骂道，“滚你**的！”',
   '“回来~~”她喊道。“等等我~~”',
+  '哎~~嗨~~哟，咿~~呀~~嘿',
 ])('a story and its poem keep the shape %j', (story) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(story).replaceAll('<br>\n', '\n')
