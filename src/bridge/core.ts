@@ -47,6 +47,8 @@ export const coreChannels = {
   >(3, {
     send: (width, height, resizable = true) => [{ width, height, resizable }],
   }),
+  /** A sentence for the question before the window closes; empty once nothing would be lost. */
+  noteLossByClosing: message<[loss: string]>(1),
 
   onLog: hostEvent<[type: 'stdout' | 'stderr', text: string]>(),
 }

@@ -165,14 +165,17 @@ async function fillInPage({ page, picture }: Pick<Client, 'page' | 'picture'>, w
   await lookElsewhere()
   await field.waitFor()
   const question = page.getByRole('dialog', { name: '填写过的网页' })
+  const panel = page.getByLabel('文档预览')
   const places = [
+    // Friends would get it empty.
+    ...['分享好友', '浏览器打开', '发布为案例'].map((name) => panel.getByRole('button', { name })),
     page.getByRole('button', { name: 'AI助手' }),
-    page.getByLabel('文档预览').getByRole('button', { name: '刷新' }),
+    panel.getByRole('button', { name: '刷新' }),
     page.getByRole('button', { name: '显示智能体列表' }),
   ]
   for (const place of places) {
     await place.click()
-    await question.getByRole('button', { name: '继续填写' }).click()
+    await question.getByRole('button', { name: /^(?:取消|继续填写)$/ }).click()
     await question.waitFor({ state: 'hidden' })
     expect(await field.inputValue()).toBe('第三组，12分')
   }

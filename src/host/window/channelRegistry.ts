@@ -16,7 +16,7 @@ import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { onPageMessage } from '../core/announce.ts'
 import { messageOf } from '../core/failures.ts'
-import { requestMainWindowResize } from './mainWindow.ts'
+import { noteLossByClosing, requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from '../core/shellAccess.ts'
 
@@ -71,6 +71,7 @@ export function registerChannels(): void {
     })
   }
   onPageMessage('resize', (wish) => void requestMainWindowResize(wish ?? {}))
+  onPageMessage('noteLossByClosing', noteLossByClosing)
   onPageMessage('voiceAsrSendAudio', forwardVoiceAudio)
   for (const [channel, handler] of Object.entries({
     ...unlistedSkillHandlers,

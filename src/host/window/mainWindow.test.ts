@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import type { DesktopShell, MainWindow, Size } from '#shell/index.ts'
 import { createHostFixture } from '../../../test/hostFixture.ts'
-import { attachMainWindowCloseConfirmation, requestMainWindowResize } from './mainWindow.ts'
+import { attachMainWindowCloseConfirmation, noteLossByClosing, requestMainWindowResize } from './mainWindow.ts'
 import { setMainWindow, useShell } from '../core/shellAccess.ts'
 
 afterEach(() => setMainWindow(undefined))
@@ -40,7 +40,7 @@ it('ends at the size of the last wish, however quickly the wishes follow each ot
   fixture.release()
 })
 
-it('says before the window closes that downloads would break off', async () => {
+it('says before the window closes what would be lost with it', async () => {
   const fixture = createHostFixture({ platform: 'linux' })
   const asked: string[] = []
   let downloads = 2
@@ -59,14 +59,16 @@ it('says before the window closes that downloads would break off', async () => {
       close = listener
     },
   } as unknown as MainWindow)
-  for (; downloads >= 0; downloads -= 2) {
+  for (const loss of ['“集合.html”里填写过内容。', '']) {
+    noteLossByClosing(loss)
     close({ refuse: () => undefined })
     await new Promise((resolve) => {
       setImmediate(resolve)
     })
+    downloads = 0
   }
   expect(asked).toEqual([
-    '还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。',
+    '“集合.html”里填写过内容。\n还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。',
     '关闭后，正在进行的任务可能会中断。',
   ])
   fixture.release()

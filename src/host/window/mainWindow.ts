@@ -73,6 +73,7 @@ export async function createWindow(page: ClientPage): Promise<void> {
       if (isMac()) tellUpdatePresenter()
     })
   window.onClosed(() => setMainWindow(undefined))
+  window.onPageReplaced(() => noteLossByClosing(''))
   await window.load()
   if (isDevelopmentPage) window.openDeveloperTools()
 }
@@ -118,6 +119,12 @@ async function resizeMainWindow(wish: Size & { resizable?: boolean }): Promise<v
   if (typeof wish.resizable === 'boolean') window.setResizable(wish.resizable)
 }
 
+/** What the page would lose with its window, in a sentence. */
+let lossByClosing = ''
+export function noteLossByClosing(loss: string): void {
+  lossByClosing = loss
+}
+
 export function attachMainWindowCloseConfirmation(window: MainWindow): void {
   let closeConfirmed = false
   let confirmationPending = false
@@ -129,11 +136,16 @@ export function attachMainWindowCloseConfirmation(window: MainWindow): void {
   const ask = async () => {
     try {
       const downloads = shell().app.countDownloads()
+      const losses = [
+        lossByClosing,
+        downloads ? `还有 ${downloads} 个文件正在下载，关闭后不会保存。` : '',
+        '关闭后，正在进行的任务可能会中断。',
+      ]
       const answer = await shell().dialogs.showMessageBox({
         kind: 'question',
         title: '关闭 quelvar',
         message: '确定要关闭客户端吗？',
-        detail: `${downloads ? `还有 ${downloads} 个文件正在下载，关闭后不会保存。\n` : ''}关闭后，正在进行的任务可能会中断。`,
+        detail: losses.filter(Boolean).join('\n'),
         buttons: ['取消', '关闭客户端'],
         defaultButton: 0,
         cancelButton: 0,

@@ -178,10 +178,11 @@ export function useDocumentPreview({
     if (preview.shareBusy) return
     const isLatest = beginShare()
     preview.shareBusy = busy
-    await attempt(failure, async () => {
-      await handOver(await ensureDocumentPreviewShareUrl())
-      return success
-    })
+    if (await askToHandOutPage(busy === 'copy' ? '分享' : '打开'))
+      await attempt(failure, async () => {
+        await handOver(await ensureDocumentPreviewShareUrl())
+        return success
+      })
     if (isLatest()) preview.shareBusy = ''
   }
 
@@ -195,19 +196,28 @@ export function useDocumentPreview({
   })
 
   const isFilledIn = () => preview.filledUrl !== '' && preview.filledUrl === preview.htmlUrl
+  const describeLoss = (act: string) => `“${preview.name}”里填写过内容，${act}后，网页自己没有保存的内容会丢失。`
   /** A page forgets what was filled in as soon as it is closed or loaded anew. False when the user stays with it. */
   async function askToLeavePage(act = '离开'): Promise<boolean> {
     const isLeft =
       !isFilledIn() ||
       (await askToConfirm({
         title: `${act}填写过的网页`,
-        text: `“${preview.name}”里填写过内容，${act}后，网页自己没有保存的内容会丢失。`,
+        text: describeLoss(act),
         confirmText: act,
         cancelText: '继续填写',
       }))
     if (isLeft) preview.filledUrl = ''
     return isLeft
   }
+  /** Others get the page as its file has it: the time that was corrected in it would be the old one again. */
+  const askToHandOutPage = async (act: string): Promise<boolean> =>
+    !isFilledIn() ||
+    askToConfirm({
+      title: `${act}填写过的网页`,
+      text: `${act}的是“${preview.name}”文件本身，不含在这里填写或修改的内容。`,
+      confirmText: `仍然${act}`,
+    })
   function closeWorkspacePanel(): void {
     beginLoad()
     width.hide()
@@ -321,7 +331,10 @@ export function useDocumentPreview({
     openDocumentPreviewInDefaultApp: () => report(launcher().agentContentOpen?.(readContentPath()), '打开文件失败'),
 
     isFilledIn,
+    /** What goes with the client's window; empty when nothing does. */
+    lossByClosing: computed(() => (isFilledIn() ? describeLoss('关闭') : '')),
     askToLeavePage,
+    askToHandOutPage,
     closeWorkspacePanel,
     /** For whatever the user presses. */
     async leaveWorkspacePanel(): Promise<void> {
