@@ -406,20 +406,27 @@ describe('PDF files', () => {
       signs('\uf052', 'Wingdings2'),
     ]).toEqual(['μ', '☑±', '☑'])
   })
-  it('tell cells apart that have nothing but an edge between them', async () => {
-    const rows = [
-      ['Item', 'Price', 'Unit'],
-      ['Nuts', '1,200.00', 'kg'],
-    ]
-    const places = [50, 78, 128]
+  it.each([
+    {
+      rows: ['Item|Price|Unit', 'Nuts|1,200.00|kg'],
+      places: [50, 78, 128],
+      edges: [48, 76.5, 126.5, 160],
+    },
+    // Browsers leave a little more than a blank between them.
+    {
+      rows: ['#|By|Balance', '5|Lee|177,171.70'],
+      places: [50, 63.5, 90.3],
+      edges: [47, 60, 87, 155],
+    },
+  ])('tell cells apart that have nothing but an edge between them: $rows', async ({ rows, places, edges }) => {
     const page = rows.map((cells, row) => {
       const height = 750 - row * 20
-      const words = cells.map((cell, at) => `BT /F 12 Tf ${places[at]} ${height} Td (${cell}) Tj ET`)
-      const edges = [48, 76.5, 126.5, 160].map((x, at, all) => `${x} ${height - 5} ${(all[at + 1] ?? x) - x} 20 re S`)
-      return `() Tj ET ${[...words, ...edges].join(' ')} BT /F 12 Tf ()`
+      const words = cells.split('|').map((cell, at) => `BT /F 12 Tf ${places[at]} ${height} Td (${cell}) Tj ET`)
+      const sides = edges.map((x, at) => `${x} ${height - 5} ${(edges[at + 1] ?? x) - x} 20 re S`)
+      return `() Tj ET ${[...words, ...sides].join(' ')} BT /F 12 Tf ()`
     })
     const { data } = await parse('价目.pdf', makePdf([page]))
-    expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+    expect(data!.sections[0]!.text.replaceAll('\t', '|')).toBe(rows.join('\n'))
   })
   it('tell overleaf the names of the columns, and the brand where it is sure', async () => {
     const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`
