@@ -407,6 +407,27 @@ describe('PDF files', () => {
     ]).toEqual(['μ', '☑±', '☑'])
   })
   it.each([
+    ['some names', [], ['1 0', '3 0']],
+    ['names that follow each other, below coloured titles', ['0 0', '0 1', '0 2'], ['1 0', '2 0', '3 0', '4 0']],
+    ['names with what they owe', [], ['1 0', '1 1', '2 0', '2 1', '4 0', '4 1']],
+  ])('keep amounts beside their names where colours mark %s', async (_, titles, marks) => {
+    const rows = [
+      ['Pupil', 'Due', 'Paid'],
+      ['Chen', '880', '0'],
+      ['Wang', '880', '880'],
+      ['Li', '880', '0'],
+      ['Zhou', '880', '880'],
+    ]
+    const colours = [...titles, ...marks].map((cell) => {
+      const [row, column] = cell.split(' ').map(Number) as [number, number]
+      return `${45 + column * 150} ${744 - row * 20} 150 20 re f`
+    })
+    const page = rows.map((cells) => cells.map((cell) => `(${cell}) Tj 150 0 Td`).join(' '))
+    page[0] += ` () Tj ET 1 1 0 rg ${colours.join(' ')} 0 g BT ()`
+    const { data } = await parse('学费.pdf', makePdf([page]))
+    expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+  })
+  it.each([
     {
       rows: ['Item|Price|Unit', 'Nuts|1,200.00|kg'],
       places: [50, 78, 128],
