@@ -173,6 +173,29 @@ describe('PDF files', () => {
       'with a marker',
     ])
   })
+  it('tell which boxes are drawn, as Writer and browsers print them, but take nothing else for one', async () => {
+    /** With a word beside each place, 12 high. */
+    const draw = (steps: (left: number, foot: number) => string, row: number) =>
+      `(Fee) Tj 60 0 Td (paid) Tj ET ${steps(90, 748 - row * 20)} BT ()`
+    const box = (left: number, foot: number, paint = 'S') => `${left} ${foot} 12 12 re ${paint}`
+    const cross = (left: number, foot: number) =>
+      `${left} ${foot} m ${left + 12} ${foot + 12} l S ${left + 12} ${foot} m ${left} ${foot + 12} l S`
+    const field = (steps: string) => `/Form <</MCID 0>> BDC ${steps} EMC`
+    const drawn: [steps: (left: number, foot: number) => string, text: string][] = [
+      [(left, foot) => box(left, foot), 'Fee ☐ paid'],
+      [(left, foot) => `${box(left, foot)} ${cross(left, foot)}`, 'Fee ☒ paid'],
+      [(left, foot) => field(`${box(left, foot, 'f')} ${box(left, foot)}`), 'Fee ☐ paid'],
+      [(left, foot) => field(`${box(left, foot, 'f')} ${left + 3} ${foot + 3} 6 6 re f`), 'Fee ☒ paid'],
+      // The key of a chart, a cell, a button with a picture, a letter in a frame, a mark in the next column.
+      [(left, foot) => `${box(left, foot, 'f')} ${box(left, foot)}`, 'Fee paid'],
+      [(left, foot) => `${box(left, foot)} ${left + 12} ${foot} 60 12 re S`, 'Fee paid'],
+      [(left, foot) => `${field(box(left, foot, 'f'))} ${left + 3} ${foot + 3} 6 6 re f`, 'Fee paid'],
+      [(left, foot) => box(left + 22, foot), 'Fee paid'],
+      [(left, foot) => box(left + 200, foot), 'Fee paid'],
+    ]
+    const { data } = await parse('确认书.pdf', makePdf([drawn.map(([steps], row) => draw(steps, row))]))
+    expect(data!.sections[0]!.text.split('\n')).toEqual(drawn.map(([, text]) => text))
+  })
   it('tell where a drawn line asks for words, and what it underlines for a question', async () => {
     /** All letters are 12 wide. */
     const draw =

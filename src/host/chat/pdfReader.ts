@@ -6,6 +6,7 @@ import { ASKS_FOR_LINES } from '../core/wordMarks.ts'
 import { describePdfDocument, normalizePdfTextItems } from './documentText.ts'
 import { joinColumns, listSheetStarts, type SheetPage } from './pdfAside.ts'
 import { drawGaps } from './pdfBlanks.ts'
+import { findBoxes } from './pdfBoxes.ts'
 import { dropMarks } from './pdfCells.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { putDropCapsBack } from './pdfDropCaps.ts'
@@ -68,7 +69,11 @@ async function writeOutPage(
   const placed = isSheet ? putLateCellsBack(parted) : parted
   const written = writeOutExponents(closeSpread(drawGaps(placed, rulings.across, widths), widths))
   const { signed, writeOut } = signLinks(written, laidOver, widths)
-  const answered = writeOutNotes(writeOutForm(signed, laidOver), marks, widths)
+  const answered = writeOutNotes(
+    writeOutForm(signed, [...laidOver, ...findBoxes(items, drawing, OPS, rulings.across, laidOver)]),
+    marks,
+    widths,
+  )
   return {
     items: answered,
     rulings: dropMarks(rulings, answered),

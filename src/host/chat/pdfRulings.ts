@@ -10,12 +10,12 @@ export interface Ruling extends Span {
 }
 
 /** What is drawn on a page, as the PDF reader tells it: the kinds of steps, and what each works with. */
-interface Drawing {
+export interface Drawing {
   fnArray: readonly number[]
   argsArray: readonly unknown[]
 }
 /** How the reader numbers the steps that matter here. */
-type Kinds = Readonly<
+export type Kinds = Readonly<
   Record<
     | 'save'
     | 'restore'
@@ -26,6 +26,9 @@ type Kinds = Readonly<
     | 'endPath'
     | 'fill'
     | 'eoFill'
+    | 'stroke'
+    | 'beginMarkedContentProps'
+    | 'endMarkedContent'
     | 'beginText'
     | 'setTextMatrix'
     | 'moveText'
@@ -105,7 +108,7 @@ export interface Rulings {
 export const NO_RULINGS: Rulings = { across: [], upright: [] }
 
 /** All steps, each with what leads from its own places to those of the page. */
-function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
+export function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
   const kept: Matrix[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
   for (const [at, kind] of fnArray.entries()) {
