@@ -173,6 +173,29 @@ describe('PDF files', () => {
       'with a marker',
     ])
   })
+  it('tell which boxes are drawn, as Writer and browsers print them, but take nothing else for one', async () => {
+    /** With a word beside each place, 12 high. */
+    const draw = (steps: (left: number, foot: number) => string, row: number) =>
+      `(Fee) Tj 60 0 Td (paid) Tj ET ${steps(90, 748 - row * 20)} BT ()`
+    const box = (left: number, foot: number, paint = 'S') => `${left} ${foot} 12 12 re ${paint}`
+    const cross = (left: number, foot: number) =>
+      `${left} ${foot} m ${left + 12} ${foot + 12} l S ${left + 12} ${foot} m ${left} ${foot + 12} l S`
+    const field = (steps: string) => `/Form <</MCID 0>> BDC ${steps} EMC`
+    const drawn: [steps: (left: number, foot: number) => string, text: string][] = [
+      [(left, foot) => box(left, foot), 'Fee ☐ paid'],
+      [(left, foot) => `${box(left, foot)} ${cross(left, foot)}`, 'Fee ☒ paid'],
+      [(left, foot) => field(`${box(left, foot, 'f')} ${box(left, foot)}`), 'Fee ☐ paid'],
+      [(left, foot) => field(`${box(left, foot, 'f')} ${left + 3} ${foot + 3} 6 6 re f`), 'Fee ☒ paid'],
+      // The key of a chart, a cell, a button with a picture, a letter in a frame, a mark in the next column.
+      [(left, foot) => `${box(left, foot, 'f')} ${box(left, foot)}`, 'Fee paid'],
+      [(left, foot) => `${box(left, foot)} ${left + 12} ${foot} 60 12 re S`, 'Fee paid'],
+      [(left, foot) => `${field(box(left, foot, 'f'))} ${left + 3} ${foot + 3} 6 6 re f`, 'Fee paid'],
+      [(left, foot) => box(left + 22, foot), 'Fee paid'],
+      [(left, foot) => box(left + 200, foot), 'Fee paid'],
+    ]
+    const { data } = await parse('确认书.pdf', makePdf([drawn.map(([steps], row) => draw(steps, row))]))
+    expect(data!.sections[0]!.text.split('\n')).toEqual(drawn.map(([, text]) => text))
+  })
   it('tell where a drawn line asks for words, and what it underlines for a question', async () => {
     /** All letters are 12 wide. */
     const draw =
@@ -406,20 +429,48 @@ describe('PDF files', () => {
       signs('\uf052', 'Wingdings2'),
     ]).toEqual(['μ', '☑±', '☑'])
   })
-  it('tell cells apart that have nothing but an edge between them', async () => {
+  it.each([
+    ['some names', [], ['1 0', '3 0']],
+    ['names that follow each other, below coloured titles', ['0 0', '0 1', '0 2'], ['1 0', '2 0', '3 0', '4 0']],
+    ['names with what they owe', [], ['1 0', '1 1', '2 0', '2 1', '4 0', '4 1']],
+  ])('keep amounts beside their names where colours mark %s', async (_, titles, marks) => {
     const rows = [
-      ['Item', 'Price', 'Unit'],
-      ['Nuts', '1,200.00', 'kg'],
+      ['Pupil', 'Due', 'Paid'],
+      ['Chen', '880', '0'],
+      ['Wang', '880', '880'],
+      ['Li', '880', '0'],
+      ['Zhou', '880', '880'],
     ]
-    const places = [50, 78, 128]
+    const colours = [...titles, ...marks].map((cell) => {
+      const [row, column] = cell.split(' ').map(Number) as [number, number]
+      return `${45 + column * 150} ${744 - row * 20} 150 20 re f`
+    })
+    const page = rows.map((cells) => cells.map((cell) => `(${cell}) Tj 150 0 Td`).join(' '))
+    page[0] += ` () Tj ET 1 1 0 rg ${colours.join(' ')} 0 g BT ()`
+    const { data } = await parse('学费.pdf', makePdf([page]))
+    expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+  })
+  it.each([
+    {
+      rows: ['Item|Price|Unit', 'Nuts|1,200.00|kg'],
+      places: [50, 78, 128],
+      edges: [48, 76.5, 126.5, 160],
+    },
+    // Browsers leave a little more than a blank between them.
+    {
+      rows: ['#|By|Balance', '5|Lee|177,171.70'],
+      places: [50, 63.5, 90.3],
+      edges: [47, 60, 87, 155],
+    },
+  ])('tell cells apart that have nothing but an edge between them: $rows', async ({ rows, places, edges }) => {
     const page = rows.map((cells, row) => {
       const height = 750 - row * 20
-      const words = cells.map((cell, at) => `BT /F 12 Tf ${places[at]} ${height} Td (${cell}) Tj ET`)
-      const edges = [48, 76.5, 126.5, 160].map((x, at, all) => `${x} ${height - 5} ${(all[at + 1] ?? x) - x} 20 re S`)
-      return `() Tj ET ${[...words, ...edges].join(' ')} BT /F 12 Tf ()`
+      const words = cells.split('|').map((cell, at) => `BT /F 12 Tf ${places[at]} ${height} Td (${cell}) Tj ET`)
+      const sides = edges.map((x, at) => `${x} ${height - 5} ${(edges[at + 1] ?? x) - x} 20 re S`)
+      return `() Tj ET ${[...words, ...sides].join(' ')} BT /F 12 Tf ()`
     })
     const { data } = await parse('价目.pdf', makePdf([page]))
-    expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+    expect(data!.sections[0]!.text.replaceAll('\t', '|')).toBe(rows.join('\n'))
   })
   it('tell overleaf the names of the columns, and the brand where it is sure', async () => {
     const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`

@@ -85,6 +85,24 @@ export function findFrames({ across, upright }: Rulings): Set<Frame> {
   return new Set(frames.values())
 }
 
+/** Colours behind some cells of a row mark these, and are no edges. Those behind whole rows are. */
+export function dropMarks(rulings: Rulings, items: readonly PdfTextItem[]): Rulings {
+  const words = items.filter(isWord)
+  const marks = new Set<Ruling>()
+  for (const { across, upright } of findFrames(rulings)) {
+    if (!upright.every(({ isBare }) => isBare)) continue
+    const height = coverAll(upright)
+    const width = coverAll(upright.map((side) => ({ start: side.height, end: side.height })))
+    const isBeside = (word: PdfTextItem) => {
+      const [x, y] = [(startOf(word) + endOf(word)) / 2, word.transform![5]! + heightOf(word) / 3]
+      return y > height.start && y < height.end && (x < width.start || x > width.end)
+    }
+    if (words.some(isBeside)) for (const side of [...across, ...upright]) if (side.isBare) marks.add(side)
+  }
+  const keep = (sides: readonly Ruling[]) => sides.filter((side) => !marks.has(side))
+  return { across: keep(rulings.across), upright: keep(rulings.upright) }
+}
+
 export function listEdges(rulings: readonly Ruling[]): number[] {
   const edges: number[] = []
   for (const { height } of rulings.toSorted((one, other) => one.height - other.height))

@@ -1,5 +1,5 @@
 import type { Ruling } from './pdfRulings.ts'
-import type { Span } from './pdfSpans.ts'
+import { coverAll, type Span } from './pdfSpans.ts'
 
 /** A line of text in a cell. */
 interface Line extends Span {
@@ -27,24 +27,28 @@ function holdsRows<Part extends Line>(row: readonly Part[], beginsCell: BeginsCe
   return long.length > 1 && long.length > MOST_LONG * cells.length && begun.length > seams.length / 2
 }
 
-/** Many tables have lines between their rows alone, all equally long. */
+/** Many tables have lines between their rows alone, all equally long. Where something stands beside them, they only mark some cells. */
 export function findRuledRows<Part extends Line>(
   parts: readonly Part[],
   rulings: readonly Ruling[],
   beginsCell: BeginsCell<Part>,
 ): Part[][] {
   const alike = Map.groupBy(rulings, ({ start, end }) => `${Math.round(start / 2)} ${Math.round(end / 2)}`)
-  const lines = [...alike.values()].reduce((one, other) => (other.length > one.length ? other : one), [])
-  if (lines.length < LEAST_LINES) return []
+  const isBeside = (part: Part, [line]: readonly Ruling[]) => part.end <= line!.start || part.start >= line!.end
+  const areWhole = (lines: readonly Ruling[]) => {
+    const { start, end } = coverAll(lines.map(({ height }) => ({ start: height, end: height })))
+    return !parts.some((part) => part.base > start && part.base < end && isBeside(part, lines))
+  }
+  const lines = [...alike.values()]
+    .filter((some) => some.length >= LEAST_LINES && areWhole(some))
+    .reduce((one, other) => (other.length > one.length ? other : one), [])
+  if (lines.length === 0) return []
   const heights = lines.map(({ height }) => height).toSorted((one, other) => other - one)
   const rows = heights
     .slice(1)
     .map((height, at) =>
       parts
-        .filter(
-          ({ base, start, end }) =>
-            base > height && base < heights[at]! && end > lines[0]!.start && start < lines[0]!.end,
-        )
+        .filter((part) => part.base > height && part.base < heights[at]! && !isBeside(part, lines))
         .toSorted((one, other) => other.base - one.base),
     )
   return rows.some((row) => holdsRows(row, beginsCell)) ? [] : rows.filter(({ length }) => length > 0)

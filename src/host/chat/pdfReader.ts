@@ -6,6 +6,8 @@ import { ASKS_FOR_LINES } from '../core/wordMarks.ts'
 import { describePdfDocument, normalizePdfTextItems } from './documentText.ts'
 import { joinColumns, listSheetStarts, type SheetPage } from './pdfAside.ts'
 import { drawGaps } from './pdfBlanks.ts'
+import { findBoxes } from './pdfBoxes.ts'
+import { dropMarks } from './pdfCells.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { putDropCapsBack } from './pdfDropCaps.ts'
 import { writeOutExponents } from './pdfExponents.ts'
@@ -67,8 +69,18 @@ async function writeOutPage(
   const placed = isSheet ? putLateCellsBack(parted) : parted
   const written = writeOutExponents(closeSpread(drawGaps(placed, rulings.across, widths), widths))
   const { signed, writeOut } = signLinks(written, laidOver, widths)
-  const answered = writeOutNotes(writeOutForm(signed, laidOver), marks, widths)
-  return { items: answered, rulings, writeOut, width: page.view[2]!, height: page.view[3]! }
+  const answered = writeOutNotes(
+    writeOutForm(signed, [...laidOver, ...findBoxes(items, drawing, OPS, rulings.across, laidOver)]),
+    marks,
+    widths,
+  )
+  return {
+    items: answered,
+    rulings: dropMarks(rulings, answered),
+    writeOut,
+    width: page.view[2]!,
+    height: page.view[3]!,
+  }
 }
 
 export async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {

@@ -5,15 +5,17 @@ export interface Ruling extends Span {
   height: number
   /** From the top of the figure that it is a side of to its bottom. */
   depth: number
+  /** It is a side of a coloured area alone, and none is drawn there. */
+  isBare?: boolean
 }
 
 /** What is drawn on a page, as the PDF reader tells it: the kinds of steps, and what each works with. */
-interface Drawing {
+export interface Drawing {
   fnArray: readonly number[]
   argsArray: readonly unknown[]
 }
 /** How the reader numbers the steps that matter here. */
-type Kinds = Readonly<
+export type Kinds = Readonly<
   Record<
     | 'save'
     | 'restore'
@@ -22,6 +24,11 @@ type Kinds = Readonly<
     | 'paintFormXObjectBegin'
     | 'paintFormXObjectEnd'
     | 'endPath'
+    | 'fill'
+    | 'eoFill'
+    | 'stroke'
+    | 'beginMarkedContentProps'
+    | 'endMarkedContent'
     | 'beginText'
     | 'setTextMatrix'
     | 'moveText'
@@ -86,6 +93,7 @@ function joinRulings(rulings: readonly Ruling[]): Ruling[] {
           ...last,
           end: Math.max(last.end, ruling.end),
           depth: Math.min(last.depth, ruling.depth),
+          isBare: Boolean(last.isBare && ruling.isBare),
         }
       else joined.push(ruling)
     }
@@ -100,7 +108,7 @@ export interface Rulings {
 export const NO_RULINGS: Rulings = { across: [], upright: [] }
 
 /** All steps, each with what leads from its own places to those of the page. */
-function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
+export function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
   const kept: Matrix[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
   for (const [at, kind] of fnArray.entries()) {
@@ -120,10 +128,15 @@ export function listRulings(drawing: Drawing, kinds: Kinds): Rulings {
   for (const { kind, values, matrix } of followDrawing(drawing, kinds)) {
     if (kind !== kinds.constructPath || values[0] === kinds.endPath) continue
     const [a, b, c, d, e, f] = matrix
-    for (const figure of readFigures((values[1] as (ArrayLike<number> | null)[])[0] ?? [])) {
+    const figures = readFigures((values[1] as (ArrayLike<number> | null)[])[0] ?? [])
+    // A frame is an area with another one inside.
+    const isFilled = figures.length === 1 && (values[0] === kinds.fill || values[0] === kinds.eoFill)
+    const list = (corners: readonly Point[]) =>
+      listSides(corners).map((side) => ({ ...side, isBare: isFilled && side.depth > THICKEST }))
+    for (const figure of figures) {
       const corners = figure.map(([x, y]): Point => [a * x + c * y + e, b * x + d * y + f])
-      across.push(...listSides(corners))
-      upright.push(...listSides(corners.map(([x, y]): Point => [y, x])))
+      across.push(...list(corners))
+      upright.push(...list(corners.map(([x, y]): Point => [y, x])))
     }
     if (Math.max(across.length, upright.length) > MOST_RULINGS) return NO_RULINGS
   }

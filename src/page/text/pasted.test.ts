@@ -100,11 +100,47 @@ it.each([
     '9k\n\n13k\n\n快来~~',
     '~~9k~~\n\n13k\n\n快来~~',
   ],
+  [
+    'a poem with its readings',
+    '<p>这件叫<ruby>甗<rt>yǎn</rt></ruby>，<ruby>漢<rt>か<b>ん</b></rt>字<rt>じ</rt></ruby></p>',
+    '这件叫甗yǎn，漢かん字じ',
+    '这件叫甗（yǎn），漢（かん）字（じ）',
+  ],
+  ['a text of Word with readings', '<ruby>漢<rp>(</rp><rt>かん</rt><rp>)</rp></ruby>', '漢(かん)', '漢(かん)'],
   ["the client's own list", '<li><s>买 菜</s></li><li>洗碗</li>', '- ~~买 菜~~\n- 洗碗', '- ~~买 菜~~\n- 洗碗'],
   ['nothing but what is done', '<s>买菜</s>', '买菜', '买菜'],
 ])('%s is pasted as it was written', (_what, html, text, words) => {
   const getData = (type: string) => (type === 'text/html' ? html : text)
   expect(readPastedWords({ files: [], getData } as unknown as DataTransfer)).toBe(words)
+})
+
+it.each([
+  [
+    'LibreOffice',
+    '周厉王之名。1见刻文i。',
+    '<p>周厉王之名。<a href="#sdfootnote1sym"><sup>1</sup></a>见刻文<a href="#sdendnote1sym"><sup>i</sup></a>。</p><div id="sdfootnote1"><p><a href="#sdfootnote1anc">1</a>音hú，重10<sup>2</sup>克。</p>\n\t<p>勿读作“害”。</p></div><div id="sdendnote1"><p><a href="#sdendnote1anc">i</a>今存\n扶风</p></div>',
+    '周厉王之名。¹见刻文ⁱ。',
+    '\n注1：音hú，重10²克。 勿读作“害”。\n尾注i：今存 扶风',
+  ],
+  [
+    'Word',
+    '周厉王之名。[1]\r\n',
+    "<p>周厉王之名。<a href='#_ftn1'>[1]</a></p><div style='mso-element:footnote-list'><hr><div style='mso-element:footnote' id=ftn1><p><a href='#_ftnref1'><span>[1]</span></a><span> </span>音hú</p></div></div>",
+    '周厉王之名。[1]',
+    '\n注1：音hú',
+  ],
+  [
+    'a web page',
+    '周厉王之名。[1]\n\n[1] 音hú',
+    '<p>周厉王之名。[1]</p><div id="ftn1"><a>[1]</a> 音hú</div>',
+    '周厉王之名。[1]\n\n[1] 音hú',
+    '',
+  ],
+])('footnotes of %s stand below the text, but in no field of one line', (_what, text, html, words, notes) => {
+  const getData = (type: string) => (type === 'text/html' ? html : text)
+  const clipboard = { files: [], getData } as unknown as DataTransfer
+  expect(readPastedWords(clipboard)).toBe(words + notes)
+  expect(readPastedWords(clipboard, true).trimEnd()).toBe(words)
 })
 
 const OPTIONS = '<ol type="A"><li>普通年金现值</li><li>预付年金</li></ol>'

@@ -5,6 +5,7 @@ import { listen } from '../look/listen.ts'
 import { joinLines, readFormulas } from './pastedFormulas.ts'
 import { findGaps } from './pastedGaps.ts'
 import { findListNumbers } from './pastedLists.ts'
+import { addNotes } from './pastedNotes.ts'
 import { ENDS_LINE, keepRows } from './pastedRows.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
@@ -77,16 +78,20 @@ function findStruck(texts: readonly { node: Text }[], text: string, html: string
   return marks.map((mark, at) => mark && texts[at]!.node.parentElement!.closest(`${ENDS_LINE}, td, th, body`))
 }
 
-/** Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. */
+/**
+ * Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. How a character is spoken would run
+ * into the text.
+ */
 function findPlacedSigns(text: string, html: string): Signs {
   const signs: Signs = new Map()
-  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike)\b|line-through/i.test(html)) return signs
+  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike|rt)\b|line-through/i.test(html)) return signs
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  for (const style of body.querySelectorAll('style, script')) style.remove()
+  for (const style of body.querySelectorAll('style, script, rp')) style.remove()
   const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
   const told = writePlacedTexts(texts)
   const struck = findStruck(texts, text, html)
+  const readings = texts.map(({ node }) => node.parentElement?.closest('rt'))
   const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
   for (const [at, piece] of texts.entries()) {
@@ -95,8 +100,13 @@ function findPlacedSigns(text: string, html: string): Signs {
     const signs = told[at]!.replace(/\s/g, '')
     const formula = formulas.get(piece.node) ?? (signs.length === words.length ? undefined : told[at]!.trim())
     const plainly = formula === undefined ? signs.split('') : [formula]
-    if (struck[at] && struck[at] !== struck[at - 1]) plainly[0] = `~~${plainly[0]}`
-    if (struck[at] && struck[at] !== struck[at + 1]) plainly.push(`${plainly.pop()}~~`)
+    for (const [marks, open, close] of [
+      [struck, '~~', '~~'],
+      [readings, '（', '）'],
+    ] as const) {
+      if (marks[at] && marks[at] !== marks[at - 1]) plainly[0] = open + plainly[0]
+      if (marks[at] && marks[at] !== marks[at + 1]) plainly.push(plainly.pop() + close)
+    }
     if (!told[at]) placed.at(-1)!.words += words
     else if (plainly.join('') !== words || piece.place) placed.push({ start, words, plainly })
     written += words
@@ -134,14 +144,19 @@ function keepLooks(text: string, html: string): string {
 /** Word writes a line break within a paragraph as a vertical tab, a Mac's programs as a separator that shows as a blank. */
 export const breakLines = (text: string): string => text.replace(/[\v\u2028\u2029]/g, '\n')
 
-/** The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. */
-export function readPastedWords(clipboard: DataTransfer): string {
+/**
+ * The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. Fields of one line, such as
+ * those for a search, have no place for notes.
+ */
+export function readPastedWords(clipboard: DataTransfer, isLine = false): string {
   const text = breakLines(clipboard.getData('text/plain'))
   const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
   const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : keepLooks(...keepRows(text, html))
+  if (names.length > 0 && lines.filter(Boolean).every(isName)) return ''
+  const [words, formatted] = keepRows(text, html)
+  return keepLooks(isLine ? words : addNotes(words, formatted), formatted)
 }
 
 /** Every plain field takes those words, as if they were typed: Ctrl+Z takes them back. */
@@ -150,7 +165,7 @@ export const keepPastedWords = () =>
     const { target, clipboardData, defaultPrevented } = event
     const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
     if (!isField || !clipboardData || defaultPrevented) return
-    const words = readPastedWords(clipboardData)
+    const words = readPastedWords(clipboardData, target instanceof HTMLInputElement)
     if (!words || words === clipboardData.getData('text/plain')) return
     event.preventDefault()
     document.execCommand('insertText', false, words)

@@ -6,7 +6,7 @@ export const ENDS_LINE = 'br, p, div, li'
 const MOST_CELL_LINES = 5
 
 /** Short words are spread with wide blanks, which are signs like others. */
-function readCell(cell: Element): string[] {
+export function readCell(cell: Element): string[] {
   const copy = cell.cloneNode(true) as Element
   for (const end of copy.querySelectorAll(ENDS_LINE)) {
     end.before('\v')
