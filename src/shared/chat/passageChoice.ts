@@ -2,6 +2,7 @@
 import { cutText as takeStart } from '../values.ts'
 import { HALF_LINK } from './documentLinks.ts'
 import { findNamedPlaces } from './namedPlaces.ts'
+import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
 import { BELOW, findHead, isGroupRow, listGroups, measureText, MOST_PASSAGE_LENGTH } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
@@ -229,11 +230,12 @@ export function selectRelevantChunks(
   const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const rows = listRows(documentChunks)
   const parts = scoreParts(documentChunks, rows, terms, query)
+  const numbered = scoreNumberedParts(query, documentChunks)
   const scoredRows = scoreRows(rows, terms, query)
   const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {
     const chunk = documentChunks[position]!
     const isWanted = changed.has(chunk) || isAskedFor(chunk)
-    return score + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
+    return score + numbered[position]! + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const isNamed = scores.some((score) => score >= NAMED_WEIGHT)
