@@ -1,5 +1,5 @@
 /** What of a question is looked for in a document: its clauses and words. */
-import { readChineseNumber } from '../chineseNumbers.ts'
+import { readChineseNumber, writeChineseNumber } from '../chineseNumbers.ts'
 import { dropParts } from './partNumbers.ts'
 
 /** Whoever asks politely names the person at the end: the pieces of a long question come to dozens. */
@@ -8,6 +8,8 @@ const MAX_SEARCH_TERMS = 100
 const SPLIT_RUN = 3
 /** A clause by its number says more than all other words of a question. */
 const CLAUSE_WEIGHT = 200
+/** "三、费用", for "第三条" and "第三部分". */
+const POINT_WEIGHT = 1000
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
 
@@ -19,8 +21,8 @@ export const readWords = (text: string): string => text.normalize('NFKC').toLowe
 
 /** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
 const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
-const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页]|部分)|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
+const WRITTEN_CLAUSE = /^(?:第\d+(?:[条章款页]|部分)|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
 function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
@@ -52,10 +54,13 @@ function countTerm(text: string, term: string): number {
 }
 
 function scoreClause(text: string, clause: string): number {
-  // "3. Fees" may be the third clause, or the third point of another one.
-  const number = /^第(\d+)条$/.exec(clause)?.[1]
-  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
-  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
+  // "3. Fees" may be the third clause, or the third point of another one. "三、费用" rarely stands below anything.
+  const number = Number(/^第(\d+)(?:条|部分)$/.exec(clause)?.[1])
+  const count = (point: string) => text.match(new RegExp(`^ *${point}`, 'gmu'))?.length ?? 0
+  let score = number
+    ? count(`${number}(?:[.、．]| (?=\\p{L}))`) * CLAUSE_WEIGHT +
+      count(`${writeChineseNumber(number)}、`) * POINT_WEIGHT
+    : 0
   for (const found of text.matchAll(CLAUSE)) {
     if (writeClause(found) !== clause) continue
     const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
