@@ -4,6 +4,7 @@ import { buildInjectedDocumentMessage } from '#shared/chat/envelopes/document.ts
 import { selectRelevantChunks } from '#shared/chat/passageChoice.ts'
 import { buildDocumentChunks } from '#shared/chat/passages.ts'
 import { writeChineseNumber } from '#shared/chineseNumbers.ts'
+import { writeRoman } from '#shared/listNumbers.ts'
 import { makeWord, NUMBERING, numbered, parse } from '../../../test/documentFixture.ts'
 
 describe('what the agent gets for a question', () => {
@@ -110,6 +111,11 @@ describe('what the agent gets for a question', () => {
         '财务报销有哪些规定？',
       ],
       [(at: number) => `${chinese(at)}、`, (_: number, at: number) => `（${chinese(at)}）`, '第六部分讲了什么？'],
+      [
+        (at: number) => `ARTICLE ${writeRoman(at)!.toUpperCase()} – `,
+        (_: number, at: number) => `(${at}) `,
+        'Summarize Article VI.',
+      ],
       [(at: number) => `${at}. `, (chapter: number, at: number) => `${chapter}.${at} `, '第六部分讲了什么？'],
     ] as const) {
       const chapters = [...Array(9).keys()].map((at) => [
@@ -118,7 +124,7 @@ describe('what the agent gets for a question', () => {
           (place) => `${clause(at + 1, place + 1)}由财务核对${at}-${place}次。${filler.slice(0, 140)}`,
         ),
       ])
-      const word = await makeWord(chapters.flat())
+      const word = await makeWord(['第一章 制度', ...chapters.flat()])
       for (const question of questions) {
         const message = await ask(question, { '制度.docx': word })
         expect(chapters[5]!.filter((line) => !message.includes(line))).toEqual([])

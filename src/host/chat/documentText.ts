@@ -158,6 +158,8 @@ const LONGEST_HEADING = 120
 /** Below all that Word knows as headings. */
 const NUMBERED_LEVEL = 9
 const UNITS = '编篇章节条'
+/** These have "一、" and "3.1" below them as headings, and clauses have them as points. */
+const CHAPTER = /^\s*第[^编篇章节条]+[编篇章节]/
 /** "第二章" stands over "第八条", "二、" over "2.", that over "2.1", and an annex over all of them. */
 function readNumberedLevel(line: string): number {
   if (ANNEX_HEADING.test(line)) return NUMBERED_LEVEL
@@ -173,7 +175,8 @@ function readNumberedLevel(line: string): number {
 function cutWordText(signed: string): DocumentSection[] {
   const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
   const lines = dropLinks(section.text).split('\n')
-  const numbered = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
+  const hasClauses = lines.some((line) => CLAUSE_HEADING.test(line) && !CHAPTER.test(line))
+  const numbered = hasClauses ? [CLAUSE_HEADING] : [CLAUSE_HEADING, SHORT_HEADING]
   const levels = signed.split('\n').map(readHeadingLevel)
   const [first] = levels
   const hasTitle = first !== undefined && levels.every((level, at) => at === 0 || level === undefined || level > first)
@@ -185,7 +188,7 @@ function cutWordText(signed: string): DocumentSection[] {
   const names = lines.map((line, at) => {
     const known = line.length > LONGEST_HEADING ? undefined : levels[at]
     if (known !== undefined) headings.add(at)
-    const isNumbered = !isRow(at) && (numbered.test(line) || ANNEX_HEADING.test(line))
+    const isNumbered = !isRow(at) && [...numbered, ANNEX_HEADING].some((kind) => kind.test(line))
     const level = known ?? (isNumbered ? readNumberedLevel(lines[at]!) : undefined)
     if (level !== undefined) {
       open.splice(level)
