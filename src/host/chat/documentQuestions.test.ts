@@ -3,6 +3,8 @@ import { describe, expect, it } from 'vitest'
 import { buildInjectedDocumentMessage } from '#shared/chat/envelopes/document.ts'
 import { selectRelevantChunks } from '#shared/chat/passageChoice.ts'
 import { buildDocumentChunks } from '#shared/chat/passages.ts'
+import { writeChineseNumber } from '#shared/chineseNumbers.ts'
+import { writeRoman } from '#shared/listNumbers.ts'
 import { makeWord, NUMBERING, numbered, parse } from '../../../test/documentFixture.ts'
 
 describe('what the agent gets for a question', () => {
@@ -99,6 +101,36 @@ describe('what the agent gets for a question', () => {
       ...Array(2).fill('Article 2: Deposit'),
     ])
   })
+  it('holds the whole of a chapter that only its number tells, asked for by that or by its name', async () => {
+    const chinese = writeChineseNumber
+    for (const [head, clause, ...questions] of [
+      [
+        (at: number) => `第${chinese(at)}章 `,
+        (chapter: number, at: number) => `第${chinese(chapter * 20 + at)}条 `,
+        '第6章讲了什么？',
+        '财务报销有哪些规定？',
+      ],
+      [(at: number) => `${chinese(at)}、`, (_: number, at: number) => `（${chinese(at)}）`, '第六部分讲了什么？'],
+      [
+        (at: number) => `ARTICLE ${writeRoman(at)!.toUpperCase()} – `,
+        (_: number, at: number) => `(${at}) `,
+        'Summarize Article VI.',
+      ],
+      [(at: number) => `${at}. `, (chapter: number, at: number) => `${chapter}.${at} `, '第六部分讲了什么？'],
+    ] as const) {
+      const chapters = [...Array(9).keys()].map((at) => [
+        head(at + 1) + (at === 5 ? '财务报销' : '其他事项'),
+        ...[...Array(16).keys()].map(
+          (place) => `${clause(at + 1, place + 1)}由财务核对${at}-${place}次。${filler.slice(0, 140)}`,
+        ),
+      ])
+      const word = await makeWord(['第一章 制度', ...chapters.flat()])
+      for (const question of questions) {
+        const message = await ask(question, { '制度.docx': word })
+        expect(chapters[5]!.filter((line) => !message.includes(line))).toEqual([])
+      }
+    }
+  })
   it('tells under which headings the rows of a table stand, numbered or not, and the names of their columns', async () => {
     const head = (text: string, looks: string) =>
       `<w:p><w:pPr>${looks}</w:pPr><w:r><w:br w:type="page"/><w:t>${text}</w:t></w:r></w:p>`
@@ -135,7 +167,7 @@ describe('what the agent gets for a question', () => {
     const { text, sections } = (await parse('付款.docx', await makeWord(unknown))).data!
     expect((await parse('付款.docx', await makeWord(body, { styles }))).data!.text).toBe(text)
     expect(new Set(sections.slice(1).map(({ label }) => label))).toEqual(
-      new Set(['2. 龙陵县', '附件：施甸县', '1. 已付']),
+      new Set(['2. 龙陵县', '附件：施甸县', '附件：施甸县 › 1. 已付']),
     )
   })
   it('holds all rows of a price list, each passage with the names of its columns', async () => {

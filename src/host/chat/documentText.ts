@@ -157,6 +157,16 @@ const ANNEX_HEADING = /^\s*(?:附[件录表]|(?:Annex|Appendix)\s)(?:.{0,40}[^�
 const LONGEST_HEADING = 120
 /** Below all that Word knows as headings. */
 const NUMBERED_LEVEL = 9
+const UNITS = '编篇章节条'
+/** These have "一、" and "3.1" below them as headings, and clauses have them as points. */
+const CHAPTER = /^\s*第[^编篇章节条]+[编篇章节]/
+/** "第二章" stands over "第八条", "二、" over "2.", that over "2.1", and an annex over all of them. */
+function readNumberedLevel(line: string): number {
+  if (ANNEX_HEADING.test(line)) return NUMBERED_LEVEL
+  const [, unit, figures] = /^\s*(?:第[^编篇章节条]+([编篇章节条])|(\d+(?:\.\d+)*))/.exec(line) ?? []
+  const depth = unit ? UNITS.indexOf(unit) : (figures?.split('.').length ?? 0)
+  return NUMBERED_LEVEL + 1 + depth
+}
 
 /**
  * Passages are called by the headings that they stand under: "龙陵县 › 9月". Numbers make a heading, too, those of clauses
@@ -165,7 +175,8 @@ const NUMBERED_LEVEL = 9
 function cutWordText(signed: string): DocumentSection[] {
   const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
   const lines = dropLinks(section.text).split('\n')
-  const numbered = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
+  const hasClauses = lines.some((line) => CLAUSE_HEADING.test(line) && !CHAPTER.test(line))
+  const numbered = hasClauses ? [CLAUSE_HEADING] : [CLAUSE_HEADING, SHORT_HEADING]
   const levels = signed.split('\n').map(readHeadingLevel)
   const [first] = levels
   const hasTitle = first !== undefined && levels.every((level, at) => at === 0 || level === undefined || level > first)
@@ -177,8 +188,8 @@ function cutWordText(signed: string): DocumentSection[] {
   const names = lines.map((line, at) => {
     const known = line.length > LONGEST_HEADING ? undefined : levels[at]
     if (known !== undefined) headings.add(at)
-    const isNumbered = !isRow(at) && (numbered.test(line) || ANNEX_HEADING.test(line))
-    const level = known ?? (isNumbered ? NUMBERED_LEVEL : undefined)
+    const isNumbered = !isRow(at) && [...numbered, ANNEX_HEADING].some((kind) => kind.test(line))
+    const level = known ?? (isNumbered ? readNumberedLevel(lines[at]!) : undefined)
     if (level !== undefined) {
       open.splice(level)
       // The title stands over all of them.
@@ -207,6 +218,9 @@ function keepEmptyParagraphs(text: string): string {
     .join('')
 }
 
+/** Words may part, and numbers may not: nobody who asks for "Vertragspartner" or "HT-2026-018" types such signs. */
+const HYPHENS = /[\u00ad\u2011]/g
+
 export function describeWordDocument(
   rawText: string,
   {
@@ -217,7 +231,8 @@ export function describeWordDocument(
     footer = '',
   }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(tellLinksOnce(rawText))))
+  const plain = rawText.replace(HYPHENS, (sign) => (sign === '\u2011' ? '-' : ''))
+  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(tellLinksOnce(plain))))
   const written = dropHeadingSigns(signed)
   // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
   const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written

@@ -284,6 +284,34 @@ it('tells the old number of a clause, too, once others were deleted or put in be
   }
 })
 
+it('numbers the sections of an English contract as Word does, and shows no level that only counts', async () => {
+  const rules = [
+    levels(['upperRoman', 'Article %1.'], ['decimalZero', 'Section %1.%2', '<w:isLgl/>']),
+    levels(['decimal', '%1', '<w:rPr><w:vanish/></w:rPr>'], ['decimal', '%1-%2']),
+  ]
+  const numbering = rules
+    .map(
+      (lines, at) =>
+        `<w:abstractNum w:abstractNumId="${at}">${lines}</w:abstractNum><w:num w:numId="${at + 1}"><w:abstractNumId w:val="${at}"/></w:num>`,
+    )
+    .join('')
+  const word = await makeWord(
+    [
+      numbered('Payment', 0),
+      numbered('Ven\u00addor no. HT\u20112026\u2011018', 1),
+      numbered('绪论', 0, 2),
+      numbered('图', 1, 2),
+    ],
+    { numbering },
+  )
+  expect((await parse('a.docx', word)).data!.text.split('\n\n')).toEqual([
+    'Article I. Payment',
+    'Section 1.01 Vendor no. HT-2026-018',
+    '绪论',
+    '1-1 图',
+  ])
+})
+
 it('keeps the levels of an outline, from its first line on', async () => {
   const numbering = `<w:abstractNum w:abstractNumId="0">${levels(['decimal', '%1.'], ['decimal', '%2.'], ['bullet', '•'], ['bullet', ' '])}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
   const points = [numbered('袖带大号', 1), numbered('带药盒', 0), numbered('电池', 1), numbered('4节', 2)]
@@ -393,9 +421,13 @@ it('leaves out what no page shows: hidden answers, and what a field reckons with
       `<w:p>${run('首都是')}${run('北京', hidden)}${run('。', '<w:vanish w:val="0"/>')}</w:p>`,
       `<w:p>${field('begin')}${says('IF ')}${merged}${says('="男" "')}${run('先生')}${says('" ""')}${field('separate')}${run('先生')}${field('end')}${run('您好')}</w:p>`,
       `<w:p>${field('begin')}${run('没有结束')}</w:p>`,
-      '完',
+      `<w:p><w:pPr><w:pStyle w:val="Form"/></w:pPr>${run('窗体顶端')}</w:p>`,
+      `<w:p><w:pPr><w:pStyle w:val="Form"/></w:pPr>${run('完', '<w:vanish w:val="0"/>')}</w:p>`,
     ],
-    { numbering: NUMBERING },
+    {
+      numbering: NUMBERING,
+      styles: `<w:style w:styleId="Top"><w:rPr>${hidden}</w:rPr></w:style><w:style w:styleId="Form"><w:basedOn w:val="Top"/></w:style>`,
+    },
   )
   expect((await parse('卷.docx', word)).data!.text.split(/\n+/)).toEqual([
     '第一条 题',
@@ -559,17 +591,19 @@ it("gives a table's rows as lines, equations as one types them, lines as they en
     [
       `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
       `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
-      `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/></w:r></w:p>`,
+      `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/><w:commentReference w:id="2"/></w:r></w:p>`,
       `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
       `<w:p><m:oMath><m:rad><m:deg>${sign('3')}</m:deg><m:e><m:sSub><m:e>${estimate}</m:e><m:sub>${sign('i')}</m:sub></m:sSub>${sign('−')}${mean}</m:e></m:rad></m:oMath></w:p>`,
     ],
     {
       footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>',
-      comments: '<w:comment w:id="1" w:author="M&amp;M"><w:p><w:r><w:t>哪一年？</w:t></w:r></w:p></w:comment>',
+      comments:
+        '<w:comment w:id="1" w:author="M&amp;M"><w:p><w:r><w:t>哪一年？</w:t></w:r></w:p></w:comment><w:comment w:id="2"><w:p w14:paraId="1A"><w:r><w:t>含税？</w:t></w:r></w:p></w:comment>',
+      commentsExtended: '<w15:commentEx w15:paraId="1A" w15:done="1"/><w15:commentEx w15:paraId="1B" w15:done="0"/>',
     },
   )
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302ᵢ−x\u0304)',
+    '品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注1：含税）（M&M 批注1：哪一年？）（批注2（已解决）：含税？）\n\n√(x^((n)<(2)))\n\n³√(y\u0302ᵢ−x\u0304)',
   )
 })
 

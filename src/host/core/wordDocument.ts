@@ -76,7 +76,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
   const parseWords = (name: string) => {
     const tree = parse(name)
     writePlaces(tree, readStyled)
-    dropUnseen(tree)
+    dropUnseen(tree, readStyled)
     return tree
   }
   const margins = findMargins(parts)
@@ -97,7 +97,11 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
       .get(name)!
       .toString()
       .replace(/<[^>]*>/g, '')
-  const notes = createNotes(isText, findElement(parse('word/settings.xml'), 'w:settings'))
+  const notes = createNotes(
+    isText,
+    findElement(parse('word/settings.xml'), 'w:settings'),
+    parse('word/commentsExtended.xml'),
+  )
   const { rewrite, revisions, coloured } = createRewriter({
     isText,
     number: createWordNumbers(rules, styles),

@@ -56,7 +56,7 @@ export function findMargins(parts: ReadonlyMap<string, Buffer>): { header: strin
   return { header: find('header'), footer: find('footer') }
 }
 
-const SIGNS: Readonly<Record<string, string>> = { 'w:tab': '\t', 'w:ptab': '\t', 'w:noBreakHyphen': '\u2011' }
+const SIGNS: Readonly<Record<string, string>> = { 'w:tab': '\t', 'w:ptab': '\t', 'w:noBreakHyphen': '-' }
 
 const writeLines = (nodes: readonly XmlNode[]): string =>
   nodes

@@ -7,6 +7,7 @@ import {
   findElement,
   isElement,
   listElements,
+  listNearest,
   makeRun,
   parseXml,
   readPlain,
@@ -66,8 +67,14 @@ function numberNotes(tree: XmlTree, settings: XmlElement | undefined): Map<XmlEl
   return numbers
 }
 
-export function createNotes(isText: boolean, settings: XmlElement | undefined) {
-  const notes = new Map<string, { author: string; words: XmlNode[] }>()
+/** `states` tells by the last paragraph of a comment whether its question is settled: Word greys it then. */
+export function createNotes(isText: boolean, settings: XmlElement | undefined, states: XmlTree) {
+  const settled = new Set(
+    listNearest(states, 'w15:commentEx')
+      .filter(({ attribs }) => attribs['w15:done'] === '1')
+      .map(({ attribs }) => attribs['w15:paraId']),
+  )
+  const notes = new Map<string, { author: string; state: string; words: XmlNode[] }>()
   let numbers: ReadonlyMap<XmlElement, string> = new Map()
   const comments: string[] = []
 
@@ -75,8 +82,8 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined) {
    * "注37：", "尾注i：", "王 批注2：": whoever asks about one names its number. Those who read a draft for somebody else write
    * questions beside the text, and sign them.
    */
-  function writeLabel(reference: XmlElement, author: string): string {
-    if (reference.name === 'w:commentReference') return `${author} 批注${comments.length + 1}：`.trimStart()
+  function writeLabel(reference: XmlElement, author: string, state: string): string {
+    if (reference.name === 'w:commentReference') return `${author} 批注${comments.length + 1}${state}：`.trimStart()
     return `${reference.name === 'w:endnoteReference' ? '尾注' : '注'}${numbers.get(reference) ?? ''}：`
   }
 
@@ -86,11 +93,13 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined) {
     keep(tree: XmlTree): void {
       for (const note of listElements(tree).flatMap((root) => listElements(root))) {
         const { 'w:id': id, 'w:author': author = '' } = note.attribs
+        const lastId = listNearest(note, 'w:p').at(-1)?.attribs['w14:paraId']
+        const state = lastId && settled.has(lastId) ? '（已解决）' : ''
         const words = writeCell(note)
         // Word parts a note from its own number.
         const [first] = listTexts(words)
         if (first) first.node.data = first.node.data.trimStart()
-        notes.set(`${note.name} ${id}`, { author, words })
+        notes.set(`${note.name} ${id}`, { author, state, words })
       }
     },
     number(tree: XmlTree): void {
@@ -103,7 +112,7 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined) {
       const note = notes.get(key)
       notes.delete(key)
       if (!note) return []
-      const words = [...makeRun(writeLabel(reference, note.author)), ...note.words]
+      const words = [...makeRun(writeLabel(reference, note.author, note.state)), ...note.words]
       if (name === 'w:commentReference') comments.push(readPlain(readWritten(words)))
       if (isText) return [...makeRun('（'), ...words, ...makeRun('）')]
       // A preview lists them below its text.

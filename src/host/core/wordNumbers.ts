@@ -128,9 +128,16 @@ function readPoint(level: XmlElement): string {
   return TELLING_POINT.test(sign) ? `${sign} ` : POINT
 }
 
+function readShown(level: XmlElement): string {
+  // It only counts, for the "1.2" below it.
+  if (isOn(findElement(level, 'w:rPr', 'w:vanish'))) return ''
+  return readSetting(level, 'w:numFmt') === 'bullet'
+    ? readPoint(level)
+    : (readSetting(level, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
+}
+
 function readLevel(element: XmlElement): Level {
-  const isPoint = readSetting(element, 'w:numFmt') === 'bullet'
-  const text = isPoint ? readPoint(element) : (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
+  const text = readShown(element)
   return {
     start: readWhole(readSetting(element, 'w:start')) ?? 0,
     format: readOwnFormat(element) ?? readSetting(element, 'w:numFmt') ?? 'decimal',
@@ -244,7 +251,10 @@ export function createWordNumbers(
     const text = level.text.replace(/%([1-9])/g, (_, digit: string) => {
       const at = Number(digit) - 1
       const shown = levelAt(at)
-      return writeNumber(count[at] ?? shown?.start ?? 1, level.isLegal ? 'decimal' : (shown?.format ?? 'decimal'))
+      const format = shown?.format ?? 'decimal'
+      // "Section 1.01" below "Article I."
+      const isPlain = level.isLegal && format !== 'decimalZero'
+      return writeNumber(count[at] ?? shown?.start ?? 1, isPlain ? 'decimal' : format)
     })
     if (!text.trim()) return NO_NUMBER
     const above = Array.from({ length: place }, (_, at) => levelAt(at))

@@ -2,6 +2,7 @@
 import { cutText as takeStart } from '../values.ts'
 import { HALF_LINK } from './documentLinks.ts'
 import { findNamedPlaces } from './namedPlaces.ts'
+import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
 import { BELOW, findHead, isGroupRow, listGroups, measureText, MOST_PASSAGE_LENGTH } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
@@ -129,6 +130,15 @@ function keepBestRows(
   )
 }
 
+/** "财务报销有哪些规定": all that stands under "第六章 财务报销" is meant, however often others have "财务". */
+const HEADING_WEIGHT = 500
+const HEADING_NAME = /\p{Script=Han}{4,}$/u
+const namesHeading = (label: string, query: string): boolean =>
+  label.split(BELOW).some((heading) => {
+    const [name] = HEADING_NAME.exec(heading) ?? []
+    return name !== undefined && query.includes(name)
+  })
+
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
@@ -137,6 +147,7 @@ function scorePassages(
   chunks: readonly DocumentChunk[],
   terms: readonly string[],
   rows: readonly ScoredRow[][],
+  query: string,
 ): number[] {
   const scores = chunks.map(({ label, head = '', text }) =>
     scoreTerms([...label.split(BELOW), head, text].join('\n'), terms),
@@ -149,7 +160,10 @@ function scorePassages(
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
   return scores.map(
-    (score, at) => sum(score.map((value, place) => value * weights[place]!)) + ROW_WEIGHT * findBest(rows[at]!),
+    (score, at) =>
+      sum(score.map((value, place) => value * weights[place]!)) +
+      ROW_WEIGHT * findBest(rows[at]!) +
+      HEADING_WEIGHT * Number(namesHeading(chunks[at]!.label, query)),
   )
 }
 
@@ -229,11 +243,12 @@ export function selectRelevantChunks(
   const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const rows = listRows(documentChunks)
   const parts = scoreParts(documentChunks, rows, terms, query)
+  const numbered = scoreNumberedParts(query, documentChunks)
   const scoredRows = scoreRows(rows, terms, query)
-  const scores = scorePassages(documentChunks, terms, scoredRows).map((score, position) => {
+  const scores = scorePassages(documentChunks, terms, scoredRows, query).map((score, position) => {
     const chunk = documentChunks[position]!
     const isWanted = changed.has(chunk) || isAskedFor(chunk)
-    return score + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
+    return score + numbered[position]! + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
   })
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const isNamed = scores.some((score) => score >= NAMED_WEIGHT)

@@ -21,9 +21,9 @@ const PASSAGE_LENGTH = 1000
 const ROWS_WITH_HEAD = 10
 export const MOST_HEAD_LENGTH = 400
 
-/** The number of a clause or chapter, which many people indent: "第三条 …", "§ 3 Kaution", "Article 3", but no "Section 3 applies." */
+/** The number of a clause or chapter, which many people indent: "第三条 …", "§ 3 Kaution", "Article 3", "ARTICLE IV", but no "Section 3 applies." */
 export const CLAUSE_HEADING =
-  /^\s*(?:第\s?[\d０-９零〇○一二两三四五六七八九十百千]{1,9}\s?[编篇章节条]|(?:§|Arti(?:cle|kel)|Section|Clause) ?\d{1,3}(?!\.?\d)(?=.{0,60}$)(?!.*[.;,]$))/i
+  /^\s*(?:第\s?[\d０-９零〇○一二两三四五六七八九十百千]{1,9}\s?[编篇章节条]|(?:§|Arti(?:cle|kel)|Section|Clause) ?(?:\d{1,3}|(?=[ivxl])(?:xl|l?x{0,3})(?:ix|iv|v?i{0,3})\b)(?!\.?\d)(?=.{0,60}$)(?!.*[.;,]$))/i
 
 /** Between a heading and those below it, in the label of a passage. */
 export const BELOW = ' › '

@@ -1,5 +1,6 @@
 /** What of a question is looked for in a document: its clauses and words. */
-import { readChineseNumber } from '../chineseNumbers.ts'
+import { readChineseNumber, writeChineseNumber } from '../chineseNumbers.ts'
+import { writeRoman } from '../listNumbers.ts'
 import { dropParts } from './partNumbers.ts'
 
 /** Whoever asks politely names the person at the end: the pieces of a long question come to dozens. */
@@ -8,6 +9,8 @@ const MAX_SEARCH_TERMS = 100
 const SPLIT_RUN = 3
 /** A clause by its number says more than all other words of a question. */
 const CLAUSE_WEIGHT = 200
+/** "三、费用", for "第三条" and "第三部分". */
+const POINT_WEIGHT = 1000
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
 
@@ -17,14 +20,16 @@ const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han}
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 export const readWords = (text: string): string => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
 
-/** "第三条", "§ 3", "Section 3" and "3.2", but no "3.2万元" and no "p<0.05". */
+/** "第三条", "§ 3", "Section 3", "Article IV" and "3.2", but no "3.2万元", no "p<0.05" and no "article I sent". */
 const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4})(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
-const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页]|部分)|(?:§|\b(?:arti(?:cle|kel)|section|clause|chapter|kapitel)) ?(\d{1,4}|(?!i [a-z])(?=[ivxl])(?:xl|l?x{0,3})(?:ix|iv|v?i{0,3})\b)(?!\.?\d)|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/gi
+const WRITTEN_CLAUSE = /^(?:第\d+(?:[条章款页]|部分)|[\d.]+\.\d+)$/
+
+const ROMAN = new Map(Array.from({ length: 89 }, (_, at) => [writeRoman(at + 1), at + 1]))
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
 function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
-  if (foreign) return `第${Number(foreign)}条`
+  if (foreign) return `第${ROMAN.get(foreign.toLowerCase()) ?? Number(foreign)}条`
   if (!number) return whole!
   const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
@@ -52,10 +57,13 @@ function countTerm(text: string, term: string): number {
 }
 
 function scoreClause(text: string, clause: string): number {
-  // "3. Fees" may be the third clause, or the third point of another one.
-  const number = /^第(\d+)条$/.exec(clause)?.[1]
-  const points = number ? text.match(new RegExp(`^ *${number}(?:[.、．]| (?=\\p{L}))`, 'gmu')) : undefined
-  let score = (points?.length ?? 0) * CLAUSE_WEIGHT
+  // "3. Fees" may be the third clause, or the third point of another one. "三、费用" rarely stands below anything.
+  const number = Number(/^第(\d+)(?:条|部分)$/.exec(clause)?.[1])
+  const count = (point: string) => text.match(new RegExp(`^ *${point}`, 'gmu'))?.length ?? 0
+  let score = number
+    ? count(`${number}(?:[.、．]| (?=\\p{L}))`) * CLAUSE_WEIGHT +
+      count(`${writeChineseNumber(number)}、`) * POINT_WEIGHT
+    : 0
   for (const found of text.matchAll(CLAUSE)) {
     if (writeClause(found) !== clause) continue
     const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''

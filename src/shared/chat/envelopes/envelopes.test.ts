@@ -313,6 +313,45 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, question, row.length + 4)
     expect(chosen?.id).toBe('2')
   })
+  it.each([
+    ['表 1-2对吗？', ['表1-2 尺寸', '壁厚\t3\n孔径\t5']],
+    ['请总结表二', ['长度\t9', '宽度\t8\n表2 公差\n见图9。']],
+    ['请解释附图９', ['[0089] 图9示出了弹性件。']],
+    ['What does Fig. 9 show?', ['[0089] 图9示出了弹性件。']],
+    ['附件2有没有风险', ['附件二：价目', '运费另计。']],
+    ['请核对实施例11和权利要求1', ['1．一种吸盘。', '实施例11：加热。']],
+    ['对比例1-2', ['对比例1 不加热。', '对比例2 冷却。']],
+    ['第12题选什么', ['12．下列正确的是']],
+    ['Summarize appendix c', ['Appendix C – Forms']],
+    ['请问这张表一共有几行', ['1．一种吸盘。']],
+  ])('gives what "%s" names by its number, and no place that only mentions it', (question, expected) => {
+    const texts = [
+      '1．一种吸盘。',
+      '由表2、图9、附件二、实施例11和附录C可知，表1-2、表1和图1有误，参见\n表2。',
+      '表1-2 尺寸',
+      '壁厚\t3\n孔径\t5',
+      '表1 材料\n钢\t2\n铝\t9',
+      '如实施例1、对比例1和对比例2所述，12个月内',
+      '长度\t9',
+      '宽度\t8\n表2 公差\n见图9。',
+      '[0088] 图1示出了9个孔。',
+      '[0089] 图9示出了弹性件。',
+      '实施例1：不加热。',
+      '实施例11：加热。',
+      '对比例1 不加热。',
+      '对比例2 冷却。',
+      '12．下列正确的是',
+      '附件二：价目',
+      '运费另计。',
+      '附件三：名单',
+      'See Appendix C.',
+      'Appendix C – Forms',
+      'Appendix D',
+    ]
+    const documentChunks = texts.map((text, id) => ({ id: String(id), label: '', text }))
+    const room = expected.join('').length + 4 * expected.length
+    expect(selectRelevantChunks({ documentChunks }, question, room).map(({ text }) => text)).toEqual(expected)
+  })
   it('finds the ball valve among many parts of its size', () => {
     const documentChunks = [...Array(30).keys()].map((id) => ({
       id: String(id),
