@@ -2,7 +2,7 @@ import { buffer } from 'node:stream/consumers'
 import yazl from 'yazl'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { parseDocumentAttachmentPayload } from '#host/chat/documents.ts'
-import { runInThread } from '#host/core/threads.ts'
+import { runApart } from '#host/core/apart.ts'
 import { buildInjectedDocumentMessage } from '#shared/chat/envelopes/document.ts'
 import { buildDocumentChunks } from '#shared/chat/passages.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
@@ -61,7 +61,7 @@ export async function run() {
         })
       }),
     )
-    times.library.push(await measure(() => runInThread(library, new Uint8Array(file), { maxMemoryMb: 1024 })))
+    times.library.push(await measure(() => runApart(library, {}, { bytes: file, maxMemoryMb: 1024 })))
     const document: ChatAttachment = {
       id: 'a',
       kind: 'document',

@@ -5,7 +5,7 @@ import { isWholePdf } from '../core/documentBytes.ts'
 import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { runInThread } from '../core/threads.ts'
+import { runApart } from '../core/apart.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
 
@@ -77,10 +77,14 @@ async function serveHtml({ targetPath, size }: Source) {
 }
 
 const convertDocumentToHtml = (filePath: string): Promise<string> =>
-  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, {
-    maxMemoryMb: CONVERTER_MEMORY_MB,
-    timeoutMs: CONVERTER_TIMEOUT_MS,
-  })
+  runApart(
+    new URL('./documentConverter.ts', import.meta.url),
+    { filePath },
+    {
+      maxMemoryMb: CONVERTER_MEMORY_MB,
+      timeoutMs: CONVERTER_TIMEOUT_MS,
+    },
+  )
 
 async function convertDocument({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_RICH_MAX_SIZE, '文档')

@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import sanitizeHtml from 'sanitize-html'
+import { workApart } from '../core/apart.ts'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
@@ -13,7 +13,7 @@ import { REMARKED } from '../core/wordNotes.ts'
 import { DEEPER } from '../core/wordRewriter.ts'
 import { escapeHtml } from '../core/wordXml.ts'
 
-/** Runs in a thread of its own: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
+/** Runs apart: turns a document into HTML that a page can show as it is. Only the reader that is needed is loaded. */
 
 const MOST_SHEETS = 8
 const MOST_ROWS = 600
@@ -185,9 +185,9 @@ async function buildAgentContentExcelPreview(file: Buffer): Promise<string> {
   return sections.join('') + (more > 0 ? `<p class="preview-note">其余 ${more} 个工作表请使用默认应用查看。</p>` : '')
 }
 
-const filePath = workerData as string
-const file = fs.readFileSync(filePath)
-await refuseArchiveBomb(file)
-const isWord = path.extname(filePath).toLowerCase() === '.docx'
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
-parentPort?.postMessage(await (isWord ? convertWordDocument : buildAgentContentExcelPreview)(file))
+workApart(async ({ filePath }: { filePath: string }) => {
+  const file = fs.readFileSync(filePath)
+  await refuseArchiveBomb(file)
+  const isWord = path.extname(filePath).toLowerCase() === '.docx'
+  return (isWord ? convertWordDocument : buildAgentContentExcelPreview)(file)
+})

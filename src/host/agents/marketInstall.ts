@@ -18,7 +18,7 @@ import { machine } from '../core/machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/paths.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { laterSteps as hostSteps } from '../core/laterSteps.ts'
-import { runInThread } from '../core/threads.ts'
+import { runApart } from '../core/apart.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
 import { bringUserFiles, inAgentFolderTurn, listUserFiles, notePackageFiles } from './agentFolders.ts'
 import { releaseAgentContentFolder } from './contentWatchers.ts'
@@ -161,7 +161,7 @@ function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): vo
 
 /** Unpacks a workspace and makes it this machine's and this account's: a package comes without its maker's key. */
 export async function unpackAgentWorkspace(packed: AgentPackage, workspace: string): Promise<void> {
-  await runInThread(PACKAGE_THREAD, { kind: 'unpack', zipPath: packed.zipPath, workspace } satisfies UnpackJob)
+  await runApart(PACKAGE_THREAD, { kind: 'unpack', zipPath: packed.zipPath, workspace } satisfies UnpackJob)
   ensureAgentWorkspacePortablePathInjections(workspace)
   const checkAccount = expectSameAccount()
   await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())

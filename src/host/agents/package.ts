@@ -8,7 +8,7 @@ import { readRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { uploadLocalFileToOss } from '../core/objectStorage.ts'
 import { knownSecrets } from '../core/redact.ts'
-import { runInThread } from '../core/threads.ts'
+import { runApart } from '../core/apart.ts'
 import { resolveBundledDiriDuzuRuntimeDescriptorSync } from '../runtime/packagedRuntime.ts'
 import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
 import type { PackJob } from './packageThread.ts'
@@ -39,7 +39,7 @@ export async function createAgentPackageArchive(
   const manifest = buildAgentPackageManifest(agent, options)
   const packer = resolveBundledDiriDuzuRuntimeDescriptorSync()?.extractorPath ?? ''
   const job: PackJob = { kind: 'pack', workspace, staging, zipPath, manifest, secrets: listSecrets(), packer }
-  for (const note of await runInThread<string[]>(PACKAGE_THREAD, job))
+  for (const note of await runApart<string[]>(PACKAGE_THREAD, job))
     appendLauncherLogFile('stderr', `[agent-package] ${note}\n`)
   return { agentId, zipPath }
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
+import { workApart } from '../core/apart.ts'
 import { createZip } from '../core/archive.ts'
 import { messageOf } from '../core/failures.ts'
 import { zipWith7Zip } from '../runtime/sevenZip.ts'
@@ -13,7 +13,7 @@ import {
 } from './packageFormat.ts'
 
 /**
- * Runs in a thread of its own: an agent may have tens of thousands of files, and handling so many costs the host
+ * Runs apart: an agent may have tens of thousands of files, and handling so many costs the host
  * pauses that people feel, its own and those for tidying up its memory.
  */
 export type PackJob = {
@@ -47,6 +47,4 @@ async function pack({ workspace, staging, zipPath, manifest, secrets, packer }: 
 const unpack = async ({ zipPath, workspace }: UnpackJob): Promise<void> =>
   extractWorkspaceEntriesFromZip(await readAgentPackageManifestFromZip(zipPath), workspace)
 
-const job = workerData as PackJob | UnpackJob
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
-parentPort?.postMessage(job.kind === 'pack' ? await pack(job) : await unpack(job))
+workApart((job: PackJob | UnpackJob) => (job.kind === 'pack' ? pack(job) : unpack(job)))

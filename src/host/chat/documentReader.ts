@@ -1,9 +1,8 @@
-import { parentPort, workerData } from 'node:worker_threads'
 import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { repeatMergedTexts } from '#shared/mergedCells.ts'
+import { workApart } from '../core/apart.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
-import { messageOf } from '../core/failures.ts'
 import { listLinks, listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
@@ -11,7 +10,7 @@ import { describeExcelDocument, describeWordDocument, WORKSHEET_COLUMNS, WORKSHE
 import type { DocumentJob, Worksheet } from './documentText.ts'
 import { parsePdfDocumentBuffer } from './pdfReader.ts'
 
-/** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
+/** Runs apart: a large document keeps its reader busy for seconds, and a strange one may break it. Only the reader that is needed is loaded. */
 
 async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   if (isProtectedOffice(Buffer.from(bytes))) throw new Error('the document has a password')
@@ -114,12 +113,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
 }
 
 const READERS = { word: parseWordDocumentBuffer, excel: parseExcelDocumentBuffer, pdf: parsePdfDocumentBuffer }
-const { type, bytes } = workerData as DocumentJob
-try {
+workApart(async ({ type, bytes }: DocumentJob) => {
   if (type !== 'pdf') await refuseArchiveBomb(bytes)
-  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
-  parentPort?.postMessage(await READERS[type](bytes))
-} catch (error) {
-  // The readers' own kinds of error would arrive at the host without their text.
-  throw new Error(messageOf(error), { cause: error })
-}
+  return READERS[type](bytes)
+})

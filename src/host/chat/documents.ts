@@ -4,7 +4,7 @@ import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import { readBytes, readText } from '#shared/values.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { runInThread } from '../core/threads.ts'
+import { runApart } from '../core/apart.ts'
 import type { DocumentJob } from './documentText.ts'
 
 const READER_MEMORY_MB = 1024
@@ -18,7 +18,7 @@ let requests = 0
 const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
   [/password|encrypt/i, '文档受密码保护'],
   [/过大|memory/i, '文档内容过多'],
-  [/超时/, '文档过于复杂'],
+  [/超时|中止/, '文档过于复杂'],
   [/^/, '文档已损坏或格式不符'],
 ]
 
@@ -39,13 +39,11 @@ export async function parseDocumentAttachmentPayload(request: {
   if (!type) throw new Error('当前仅支持 DOCX、Excel 和 PDF 文档')
   const bytes = readBytes(request.buffer)
   if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
-  // The whole memory came with this request alone; a part of something larger is copied first.
-  const own = bytes.byteLength === bytes.buffer.byteLength ? bytes : bytes.slice()
-  const job: DocumentJob = { type, bytes: own }
+  const job: Omit<DocumentJob, 'bytes'> = { type }
   const reader = new URL('./documentReader.ts', import.meta.url)
-  const options = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS, transfer: [own.buffer] }
+  const options = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS, bytes }
   try {
-    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runInThread<ParsedDocument>(reader, job, options))
+    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runApart<ParsedDocument>(reader, job, options))
   } catch (error) {
     throw new Error(explainFailure(error), { cause: error })
   }

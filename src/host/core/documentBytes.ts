@@ -45,7 +45,7 @@ export const isProtectedOffice = (bytes: Buffer): boolean =>
 /** A PDF that breaks off has no end mark, which stands among its last bytes. */
 export const isWholePdf = (start: Buffer, end: Buffer): boolean => start.includes('%PDF-') && end.includes('startxref')
 
-/** Far more than any document of 20 MB that people write holds. The thread shares its memory with the client. */
+/** Far more than any document of 20 MB that people write holds. The client is not the only program that needs memory. */
 const MOST_UNPACKED_BYTES = 512 * 1024 * 1024
 
 /** Some megabytes can unpack to more than the machine has. Older workbooks are no archives. */
