@@ -341,6 +341,14 @@ describe('what the agent gets for a question', () => {
       [{}, { hidden: true }],
     ],
     [
+      'above a remark without a name',
+      '客户\t电话\t欠款',
+      [
+        ['客户', '电话', '欠款'],
+        ['韩梅', 62_345_678, 7, '已离职'],
+      ],
+    ],
+    [
       'above a class and its teacher',
       '姓名\t学号\t欠款\t备注',
       [
