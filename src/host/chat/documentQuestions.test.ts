@@ -357,6 +357,58 @@ describe('what the agent gets for a question', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '王丽'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('体测.xlsx', file)).data!.sections.at(-1)!.head).toBe('周次\t体重\t体脂率\t腰围')
   })
+  it.each<[string, string, (string | number)[][], XLSX.RowInfo[]?]>([
+    [
+      'below another table',
+      '客户\t电话\t欠款',
+      [['商品', '数量', '状态'], ['纸箱', 3, '已交'], [], ['客户', '电话', '欠款']],
+    ],
+    [
+      'above a hidden row',
+      '客户\t电话\t欠款',
+      [
+        ['客户', '电话', '欠款'],
+        ['韩梅', 62_345_678, 7],
+      ],
+      [{}, { hidden: true }],
+    ],
+    [
+      'above a remark without a name',
+      '客户\t电话\t欠款',
+      [
+        ['客户', '电话', '欠款'],
+        ['韩梅', 62_345_678, 7, '已离职'],
+      ],
+    ],
+    [
+      'above a class and its teacher',
+      '姓名\t学号\t欠款\t备注',
+      [
+        ['姓名', '学号', '欠款', '备注'],
+        ['一班', '', '', '班主任：王芳'],
+      ],
+    ],
+  ])('names the columns of a table by their own names, also %s', async (_where, head, above, hidden = []) => {
+    const people = [...Array(150).keys()].map((at) => [`张${at}`, 13_900_013_800 + at, 12.5 + at])
+    const sheet = XLSX.utils.aoa_to_sheet([...above, ...people])
+    sheet['!rows'] = hidden
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '欠款'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    expect((await parse('欠款.xlsx', file)).data!.sections.at(-1)!.head?.split('\n')[0]).toBe(head)
+  })
+  it('finds who has "未交" for "谁还没交", and tells the department that stands once above its own sum', async () => {
+    const rows = ['销售部', '市场部', '财务部'].flatMap((name) => [
+      ...[...Array(300).keys()].map((at) => [at ? '' : name, `${name[0]}${at}`, 12.5, at === 200 ? '未交' : '已交']),
+      [`${name}小计`, '', 3750],
+    ])
+    const sheet = XLSX.utils.aoa_to_sheet([['部门', '姓名', '金额', '材料'], ...rows])
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '材料'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const message = await ask('谁还没交？', { '材料.xlsx': file })
+    expect(message.match(/^.*未交$/gm)).toEqual([
+      '销售部\t销200\t12.5\t未交',
+      '市场部\t市200\t12.5\t未交',
+      '财务部\t财200\t12.5\t未交',
+    ])
+  })
   it('names the columns of a duty roster by their names, also where one stands above three', async () => {
     const weeks = [...Array(300).keys()].map((at) => [`第${at}周`, '王敏', '李雷', '韩梅', '东楼', '无'])
     const sheet = XLSX.utils.aoa_to_sheet([['周次', '值班人', '', '', '地点', '备注'], ...weeks])

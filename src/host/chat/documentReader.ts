@@ -1,5 +1,6 @@
 import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
+import { HIDDEN_ROW } from '#shared/chat/passages.ts'
 import { repeatMergedTexts } from '#shared/mergedCells.ts'
 import { workApart } from '../core/apart.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
@@ -28,7 +29,6 @@ const FIRST_ROWS = 200
 const ROWS_AT_END = 20
 
 /** Nobody who looks at the sheet sees it: it was crossed out so, or does not belong to what was searched for. */
-const HIDDEN_ROW = '（隐藏行）'
 const HIDDEN_COLUMN = '（隐藏列）'
 const HIDDEN_SHEET = '（隐藏）'
 

@@ -21,6 +21,7 @@ import { joinTables, type PdfPage } from './pdfOverleaf.ts'
 import { readFrames } from './pdfCells.ts'
 import { NO_RULINGS, type Rulings } from './pdfRulings.ts'
 import { writeOutTables, type TableBefore } from './pdfTables.ts'
+import { partTables } from './sheetTables.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
@@ -269,7 +270,7 @@ function readSheetTitle(text: string): string {
 
 export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocument {
   const read = sheets.map(({ name, rows, firstRow = 1, wholeSize = 1, boxes = [] }) => {
-    const lines = listWorksheetLines(rows)
+    const lines = partTables(listWorksheetLines(rows))
     const section = { label: `工作表 ${name}`, text: joinLines(lines) }
     const title = sheets.length > 1 ? readSheetTitle(section.text) : ''
     const rowOf = (line: number) => firstRow + lines[line]!.at

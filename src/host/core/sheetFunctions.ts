@@ -20,6 +20,10 @@ import {
   type Value,
 } from './sheetValues.ts'
 
+function unknown(): never {
+  throw UNKNOWN
+}
+
 const readNumber = (reckon: Reckon | undefined) => toNumber(readOne(reckon!()))
 /** Text between numbers doesn't count, unless it stands in the formula itself. */
 const readNumbers = (list: readonly Reckon[]): number[] =>
@@ -137,6 +141,48 @@ function moveMonths(from: Date, months: number, day = from.getUTCDate()): number
   return Math.min(countDays(year, month, day), countDays(year, month + 1, 0))
 }
 
+const readToday = (now = new Date()) => countDays(now.getFullYear(), now.getMonth(), now.getDate())
+
+/** Whole years, months or days from one day to another: an age, the time that somebody has worked here. */
+function countSpan(from: Date, to: Date, unit: string): number {
+  if (from > to) throw new Fault('#NUM!')
+  const begun = (to.getUTCFullYear() - from.getUTCFullYear()) * 12 + to.getUTCMonth() - from.getUTCMonth()
+  const months = begun - Number(to.getUTCDate() < from.getUTCDate())
+  const spans: Record<string, number> = {
+    Y: Math.floor(months / 12),
+    M: months,
+    D: (to.getTime() - from.getTime()) / 86_400_000,
+    YM: months % 12,
+  }
+  return spans[unit.toUpperCase()] ?? unknown()
+}
+
+/** "yyyy-mm", "m月d日" */
+const DAY_PATTERN = /^(?:yyyy|yy|mm?|dd?|[-/.年月日])+$/i
+/** "000", "#,##0.00" and "0.0%" */
+const NUMBER_PATTERN = /^(#,##)?(0+)(?:\.(0+))?(%?)$/
+
+function writeText(value: Value, pattern: string): string {
+  if (typeof value === 'string' && !isPlainNumber(value)) return value
+  const number = toNumber(value)
+  if (DAY_PATTERN.test(pattern)) {
+    const [year, month, day] = readDay(() => number)
+      .toISOString()
+      .split(/[-T]/)
+    return pattern.replace(/[ymd]+/gi, (sign) => {
+      const part = { y: year!, m: month!, d: day! }[sign.charAt(0).toLowerCase()]!
+      return sign.length === 1 ? String(Number(part)) : part.slice(-sign.length)
+    })
+  }
+  const [, hasCommas, whole, { length: places } = '', percent] = NUMBER_PATTERN.exec(pattern) ?? unknown()
+  const size = roundTo(Math.abs(number) * (percent ? 100 : 1), places, Math.round)
+  if (size >= 1e15) throw UNKNOWN
+  const [figures = '', ...rest] = size.toFixed(places).split('.')
+  const long = figures.padStart(whole!.length, '0')
+  const written = hasCommas ? long.replace(/\B(?=(?:\d{3})+$)/g, ',') : long
+  return `${number < 0 && size > 0 ? '-' : ''}${[written, ...rest].join('.')}${percent}`
+}
+
 function readPlace({ values, rows, columns }: Area, first: number, second: number | undefined): Value {
   const [row, column] = rows === 1 && second === undefined ? [1, first] : [first, second ?? 1]
   if (!(row >= 1 && column >= 1) || (columns > 1 && rows > 1 && second === undefined)) throw UNKNOWN
@@ -220,6 +266,9 @@ export const FUNCTIONS: Record<string, (...list: Reckon[]) => Operand> = {
     const numbers = readNumbers([area!])
     return pickInOrder(numbers, numbers.length + 1 - Math.ceil(readNumber(place)))
   },
+  TODAY: () => readToday(),
+  DATEDIF: (from, to, unit) => countSpan(readDay(from), readDay(to), readString(unit)),
+  TEXT: (value, pattern) => writeText(readOne(value!()), readString(pattern)),
   YEAR: (day) => readDay(day).getUTCFullYear(),
   MONTH: (day) => readDay(day).getUTCMonth() + 1,
   DAY: (day) => readDay(day).getUTCDate(),

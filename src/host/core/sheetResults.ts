@@ -6,7 +6,7 @@ import { LINK_TARGET } from './sheetFunctions.ts'
 import { parseFormula, type Reference } from './sheetFormulas.ts'
 import { Fault, UNKNOWN, Unknown, type Area, type Value } from './sheetValues.ts'
 
-/** Programs write formulas without what they come to: Excel reckons them when it opens the sheet. */
+/** Programs write formulas without what they come to: Excel reckons them when it opens the sheet, and what is of today each time. */
 
 /** Further down nobody writes sums by hand, and reading takes seconds. */
 const MOST_ROWS = 10_000
@@ -16,6 +16,13 @@ const MOST_READ = 50_000_000
 /** Some programs write 0 for each result, and that Excel shall reckon when it opens the file. */
 const recalculates = ({ Workbook }: WorkBook): boolean =>
   /^(?:1|true)$/.test((Workbook as { CalcPr?: { fullCalcOnLoad?: string } } | undefined)?.CalcPr?.fullCalcOnLoad ?? '')
+
+/** "还剩几天": what the file has is of the day when it was saved, and Excel reckons it again each time. */
+const TODAY = /\bTODAY\(/i
+const asksForToday = ({ Sheets }: WorkBook): boolean =>
+  Object.values(Sheets).some((sheet) =>
+    (Object.values(sheet) as CellObject[]).some((cell) => TODAY.test(cell?.f ?? '')),
+  )
 
 const readWhole = ({ read }: typeof SheetReader, file: Uint8Array): WorkBook =>
   read(file, {
@@ -44,16 +51,17 @@ interface Formula {
 }
 
 /** Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. */
-function createReckoner(workbook: WorkBook) {
+function createReckoner(workbook: WorkBook, isOfToday: boolean) {
   const sheets = new Map(
     Object.entries(workbook.Sheets).map(([name, sheet]) => [name.toLowerCase(), (sheet['!data'] ?? []) as Rows]),
   )
   const depth = Math.max(...[...sheets.values()].map((rows) => rows.length))
   const isStale = recalculates(workbook)
+  const isMissing = ({ t, v }: CellObject) => t === 'z' || (isStale && v === 0)
   const formulas = new Map<CellObject, Formula>()
   for (const [sheet, rows] of sheets)
     for (const cell of rows.flat())
-      if (cell && (cell.f || cell.F) && (cell.t === 'z' || (isStale && cell.v === 0)))
+      if (cell && (cell.f || cell.F) && (isOfToday || isMissing(cell)))
         formulas.set(cell, { text: cell.F ? undefined : cell.f, sheet })
   /** First these must be reckoned. */
   let missing: Formula[] = []
@@ -119,10 +127,18 @@ function createReckoner(workbook: WorkBook) {
     reckon(sheet: string, { r, c }: CellAddress): Result | undefined {
       const cell = sheets.get(sheet.toLowerCase())?.[r]?.[c]
       const wanted = cell && formulas.get(cell)
-      return wanted && reckonAll(wanted)
+      const result = wanted && reckonAll(wanted)
+      return cell && !isMissing(cell) && isSame(cell, result) ? undefined : result
     },
     reckonText: (sheet: string, text: string): Result | undefined => reckonAll({ text, sheet: sheet.toLowerCase() }),
   }
+}
+
+/** What the file has stays, unless another day makes something else of it. */
+function isSame({ t, v }: CellObject, result: Result | undefined): boolean {
+  if (typeof v === 'number' && typeof result === 'number')
+    return Math.abs(v - result) <= Math.max(Math.abs(v), 1) * 1e-9
+  return result instanceof Unknown || (t === 'e' && result instanceof Fault) || v === result
 }
 
 const LINK_FUNCTION = /\bHYPERLINK\(/gi
@@ -145,7 +161,8 @@ function showResult(cell: CellObject, result: number | string | boolean, { utils
  */
 export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
   let known: ReturnType<typeof createReckoner> | undefined
-  const open = () => (known ??= createReckoner(readWhole(reader, file)))
+  const isOfToday = asksForToday(workbook)
+  const open = () => (known ??= createReckoner(readWhole(reader, file), isOfToday))
   return function writeResults(name: string, sheet: WorkSheet): void {
     const cells = Object.entries(sheet) as [string, CellObject][]
     for (const [, cell] of cells) {
@@ -156,7 +173,7 @@ export function prepareResults(reader: typeof SheetReader, file: Uint8Array, wor
     // There, the days have other numbers.
     if (workbook.Workbook?.WBProps?.date1904) return
     for (const [address, cell] of cells) {
-      if (!cell.f || !(cell.t === 'z' || recalculates(workbook))) continue
+      if (!cell.f || !(cell.t === 'z' || isOfToday || recalculates(workbook))) continue
       const result = open().reckon(name, reader.utils.decode_cell(address))
       if (result === undefined) continue
       if (result instanceof Unknown) cell.t = 'z'

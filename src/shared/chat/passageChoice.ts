@@ -107,10 +107,10 @@ function writeRows(rows: readonly ScoredRow[], head = ''): string {
     .join('\n')
 }
 
-/** Of others, the names of their columns or the text around would get lost. */
+/** Of others, the names of their columns or the text around would get lost. Below an empty line begins another table. */
 function holdsRowsAlone({ head, text }: DocumentChunk): boolean {
   const lines = text.split('\n')
-  return Boolean(head) || (lines.every((line) => line.includes('\t')) && !findHead(lines))
+  return Boolean(head && !lines.includes('')) || (lines.every((line) => line.includes('\t')) && !findHead(lines))
 }
 
 /** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it. */

@@ -116,7 +116,15 @@ function mayBeDetails(row: readonly string[]): boolean {
 function areNamesBelowDetails(rows: readonly string[], at: number): boolean {
   const [above = '', row = ''] = [rows[at - 1], rows[at]]
   const [details, names] = [above.split('\t'), row.split('\t')]
-  if (names.length < 2 || !names[0] || /\d/.test(row) || !mayBeDetails(details) || isParted(details, names))
+  // "一班 | | | 班主任：王芳" parts the rows below their names.
+  if (
+    names.length < 2 ||
+    countCells(names) <= names.length / 2 ||
+    !names[0] ||
+    /\d/.test(row) ||
+    !mayBeDetails(details) ||
+    isParted(details, names)
+  )
     return false
   const below = rows
     .slice(at + 1, at + 1 + ROWS_COMPARED)
@@ -128,9 +136,12 @@ function areNamesBelowDetails(rows: readonly string[], at: number): boolean {
   )
 }
 
+/** What is said of a whole row of a sheet stands behind its cells, below no name. */
+export const HIDDEN_ROW = '（隐藏行）'
+const ROW_MARK = new RegExp(`\t+${HIDDEN_ROW}$`)
+
 /** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
-export function findHead(linked: readonly string[]): { from: number; to: number } | undefined {
-  const rows = linked.map(readOwn)
+function findNames(rows: readonly string[]): { from: number; to: number } | undefined {
   const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
   const widest = Math.max(...first.map((row) => row.length))
   const across = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
@@ -146,6 +157,24 @@ export function findHead(linked: readonly string[]): { from: number; to: number 
   // Each brand may have them again.
   const below = rows.slice(head.to + 1).filter((row) => row !== rows[at])
   return areNames(first[at]!, below) ? head : undefined
+}
+
+/** The rows of a table that name its columns. "已离职" may be typed beside some of the others, in a column without a name. */
+export function findHead(linked: readonly string[]): { from: number; to: number } | undefined {
+  const rows = linked.map((row) => readOwn(row).replace(ROW_MARK, ''))
+  const head = findNames(rows)
+  if (head) return head
+  const cells = rows.map((row) => row.split('\t'))
+  const widest = Math.max(...cells.slice(0, ROWS_WITH_HEAD).map((row) => row.length))
+  const named = findNames(
+    cells.map((row) =>
+      row
+        .slice(0, widest - 1)
+        .join('\t')
+        .trimEnd(),
+    ),
+  )
+  return named && cells[named.to]!.length < widest ? named : undefined
 }
 
 /** "一 | 客厅" stands above "1 | 地砖 | 20", and so does a name beside an empty cell. */

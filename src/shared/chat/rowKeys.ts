@@ -2,7 +2,8 @@ import { belongsToEachRow } from '../mergedCells.ts'
 
 // "403" may stand once beside fifty pupils, merged or above empty cells. Whoever gets some of these rows must know whose they are.
 
-const TOTAL = /(?:^|\t)(?:[小合总共]计|(?:sub|grand )?total\b|summe\b)/i
+/** "小计", "合 计" and "销售部小计". */
+const TOTAL = /(?:^|\t)(?:[小合总共][ \u3000]*计|[^\t]{1,20}[小合总]计(?=\t|$)|(?:sub|grand )?total\b|summe\b)/i
 /** Of grade 3, the first class may be "3.1". */
 const FIGURES = /^[\d.]+$/
 

@@ -41,7 +41,9 @@ export function extractSearchTerms(query: string): string[] {
   const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".
-  for (const [run] of `${words}\t${readWords(words)}`.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
+  // "谁还没交" asks for those with "未交".
+  const formal = words.includes('没') ? words.replaceAll('没有', '未').replaceAll('没', '未') : ''
+  for (const [run] of `${words}\t${readWords(words)}\t${formal}`.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
     terms.add(run)
     const characters = /^\w/.test(run) ? [] : [...run]
     if (characters.length < SPLIT_RUN) continue
