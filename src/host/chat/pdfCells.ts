@@ -63,7 +63,7 @@ const LEAST_ROWS = 3
 
 const isWithin = (place: number, { start, end }: Span) => place > start - THICKEST && place < end + THICKEST
 /** Turned letters belong to no line of a cell. */
-const isWord = ({ str, transform }: PdfTextItem) => Boolean(str?.trim()) && transform?.[1] === 0
+export const isWord = ({ str, transform }: PdfTextItem) => Boolean(str?.trim()) && transform?.[1] === 0
 const baseOf = (line: Line) => line.find(isWord)!.transform![5]!
 const spanOf = (piece: PdfTextItem): Span => ({ start: startOf(piece), end: endOf(piece) })
 
@@ -82,7 +82,14 @@ export function findFrames({ across, upright }: Rulings): Set<Frame> {
     }
     for (const side of frame.upright) frames.set(side, frame)
   }
-  return new Set(frames.values())
+  // Where a merged cell takes up the whole page, no edge leads to its outer side.
+  const alone = sides.filter((side) => !frames.has(side))
+  const withOuter = (frame: Frame) => {
+    const { start, end } = coverAll(frame.upright)
+    const outer = alone.filter((side) => isSameFrame([start, end], [side.start, side.end]))
+    return outer.length > 0 ? { ...frame, upright: [...frame.upright, ...outer] } : frame
+  }
+  return new Set([...new Set(frames.values())].map(withOuter))
 }
 
 /** Colours behind some cells of a row mark these, and are no edges. Those behind whole rows are. */
@@ -238,7 +245,7 @@ function findNames(lines: readonly Line[], grid: Grid): Cell[] {
 }
 
 /** From the top down, also where their words were drawn at different times. */
-function readLines({ lines }: Cell) {
+export function readLines({ lines }: Pick<Cell, 'lines'>) {
   const rows: Line[] = []
   for (const pieces of [...lines.values()].toSorted((one, other) => baseOf(other) - baseOf(one))) {
     const last = rows.at(-1)

@@ -18,6 +18,7 @@ import { putLateCellsBack } from './pdfLateCells.ts'
 import { signLinks } from './pdfLinks.ts'
 import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
+import { joinOpenCells, mayGoOn } from './pdfOpenCells.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
 import { listRulings, listStarts } from './pdfRulings.ts'
 import { closeSpread } from './pdfSpread.ts'
@@ -31,6 +32,8 @@ const MOST_DRAWN_MS = 400
 const MOST_DRAWING_MS = 30_000
 /** Questions may follow the text whose underlined words they ask about, but whole books are not read twice. */
 const MOST_PAGES_AGAIN = 50
+/** Where tables go on overleaf. */
+const MOST_PAGES_HELD = 100
 const NO_DRAWING = { fnArray: [], argsArray: [] }
 
 type Page = Awaited<ReturnType<Awaited<ReturnType<typeof Reader.getDocument>['promise']>['getPage']>>
@@ -126,8 +129,13 @@ export async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedD
     spent += performance.now() - begunAt
     sheet.push({ ...(await writeOutPage(page, items, drawing, { OPS, isSheet, asksForLines })), styles })
     page.cleanup()
-    if (sheetStarts.length > 0 && number < document.numPages && !sheetStarts.includes(number + 1)) continue
-    for (const { note = '', ...joined } of sheetStarts.length > 0 ? joinColumns(sheet, pages.length + 1) : sheet) {
+    const isOfSheet = sheetStarts.length > 0
+    const goesOn = isOfSheet
+      ? !sheetStarts.includes(number + 1)
+      : sheet.length < MOST_PAGES_HELD && mayGoOn(sheet.at(-1)!)
+    if (goesOn && number < document.numPages) continue
+    const whole = isOfSheet ? joinColumns(sheet, pages.length + 1) : sheet
+    for (const { note = '', ...joined } of joinOpenCells(whole)) {
       const text = joined.writeOut(normalizePdfTextItems(joined.items, joined.styles, before, joined.rulings))
       pages.push({ text: [note, text].filter(Boolean).join('\n\n'), ...before.edges! })
     }
