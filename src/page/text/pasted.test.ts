@@ -42,6 +42,21 @@ it('keeps the exponents and tolerances of a question that is copied from Word or
   )
 })
 
+it('marks where a formula is a picture, but none of a web page', () => {
+  const read = (html: string, text: string) =>
+    readPastedWords({
+      files: [],
+      getData: (type: string) => (type === 'text/html' ? html : text),
+    } as unknown as DataTransfer)
+  const body =
+    '<p>当<img src="clip_image001.png"><xml><o:OLEObject ProgID="Equation.DSMT4"></xml>时，晶圆脱离，即<img></p><p><img></p><p>图1</p>'
+  const text = '当时，晶圆脱离，即\n\n图1'
+  expect(read(`<meta name=Generator content="Microsoft Word 15">${body}`, text)).toBe(
+    '当[公式图]时，晶圆脱离，即[公式图]\n\n图1',
+  )
+  expect(read(body, text)).toBe(text)
+})
+
 const MATH =
   '<span class="katex"><math><msqrt><msup><mi>x</mi><mn>2</mn></msup></msqrt><mo>=</mo><mfrac><mi>b</mi><mrow><mn>2</mn><mi>a</mi></mrow></mfrac></math><span>x<i>2</i>=<i>2a</i><i>b</i></span></span>'
 

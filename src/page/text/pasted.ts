@@ -2,7 +2,7 @@
 import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
-import { joinLines, readFormulas } from './pastedFormulas.ts'
+import { findPictures, joinLines, readFormulas } from './pastedFormulas.ts'
 import { findGaps } from './pastedGaps.ts'
 import { findListNumbers } from './pastedLists.ts'
 import { addNotes } from './pastedNotes.ts'
@@ -84,13 +84,14 @@ function findStruck(texts: readonly { node: Text }[], text: string, html: string
  */
 function findPlacedSigns(text: string, html: string): Signs {
   const signs: Signs = new Map()
-  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike|rt)\b|line-through/i.test(html)) return signs
+  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike|rt|img)\b|line-through/i.test(html)) return signs
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const style of body.querySelectorAll('style, script, rp')) style.remove()
   const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
   const told = writePlacedTexts(texts)
   const struck = findStruck(texts, text, html)
+  const pictures = findPictures(body, texts, html)
   const readings = texts.map(({ node }) => node.parentElement?.closest('rt'))
   const placed: { start: number; words: string; plainly: string[] }[] = []
   let written = ''
@@ -107,6 +108,8 @@ function findPlacedSigns(text: string, html: string): Signs {
       if (marks[at] && marks[at] !== marks[at - 1]) plainly[0] = open + plainly[0]
       if (marks[at] && marks[at] !== marks[at + 1]) plainly.push(plainly.pop() + close)
     }
+    if (pictures.before.has(at)) plainly[0] = pictures.before.get(at)! + plainly[0]
+    if (pictures.behind.has(at)) plainly.push(plainly.pop()! + pictures.behind.get(at)!)
     if (!told[at]) placed.at(-1)!.words += words
     else if (plainly.join('') !== words || piece.place) placed.push({ start, words, plainly })
     written += words

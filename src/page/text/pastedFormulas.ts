@@ -1,6 +1,7 @@
-/** Formulas of web pages. Their copied text has each sign in a line of its own, most of them twice, and no roots. */
+/** Formulas of web pages and office programs. Their copied text has each sign in a line of its own, most of them twice, no roots, and no pictures. */
 import { crownSigns, joinFormulas, writeFraction } from '#shared/formulaSigns.ts'
 import { lowerSigns, raiseSigns } from '#shared/raisedSigns.ts'
+import { ENDS_LINE } from './pastedRows.ts'
 
 /** A blank behind it has only "sin", whose angle follows. */
 const enclose = (text: string) => ([...text].length > 1 && !text.endsWith(' ') ? `(${text})` : text.trim())
@@ -55,4 +56,23 @@ export function readFormulas(page: Element): Map<Node, string> {
     frame.replaceWith(text)
   }
   return formulas
+}
+
+const OFFICE = /name="?generator"? content="?(?:Microsoft|LibreOffice)/i
+/**
+ * Formulas are often pictures, which the plain text lacks: "当[公式图]时" would read as a whole sentence without them. Answers the texts
+ * that they stand before, and behind.
+ */
+export function findPictures(body: HTMLElement, texts: readonly { node: Text }[], html: string) {
+  const before = new Map<number, string>()
+  const behind = new Map<number, string>()
+  const mark = /ProgID="?Equation/i.test(html) ? '[公式图]' : '[图]'
+  for (const picture of OFFICE.test(html) ? body.querySelectorAll('img') : []) {
+    const line = picture.closest(ENDS_LINE)
+    const next = texts.findIndex(({ node }) => picture.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING)
+    const last = next < 0 ? texts.length - 1 : next - 1
+    if (line?.contains(texts[next]?.node ?? null)) before.set(next, (before.get(next) ?? '') + mark)
+    else if (line?.contains(texts[last]?.node ?? null)) behind.set(last, (behind.get(last) ?? '') + mark)
+  }
+  return { before, behind }
 }
