@@ -1,20 +1,12 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import { dropLinks, tellLinksOnce } from '#shared/chat/documentLinks.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
-import {
-  BELOW,
-  CLAUSE_HEADING,
-  cutPassages,
-  findHead,
-  measureText,
-  MOST_PASSAGE_LENGTH,
-  tidyRows,
-} from '#shared/chat/passages.ts'
+import { BELOW, cutPassages, findHead, measureText, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
 import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/namedPlaces.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
-import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from '../core/wordHeadings.ts'
+import { nameLines, namePages, truncate } from './documentHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { cutLines, type PdfTextItem } from './pdfGaps.ts'
 import { joinTables, type PdfPage } from './pdfOverleaf.ts'
@@ -28,7 +20,6 @@ import { partTables } from './sheetTables.ts'
 export const WORKSHEET_ROWS = 5000
 export const WORKSHEET_COLUMNS = 100
 const SHEET_NAMES_LENGTH = 80
-const HEADING_LENGTH = 30
 const SHEET_TITLE_LENGTH = 60
 
 export interface Worksheet {
@@ -131,9 +122,6 @@ const joinSections = (sections: readonly DocumentSection[]) =>
       .join('\n\n'),
   )
 
-const truncate = (text: string, length: number) =>
-  text.length > length ? `${cutText(text, length - 1).trim()}…` : text
-
 /** A short section stays as it is. */
 function cutSection(
   { label, text }: DocumentSection,
@@ -148,56 +136,17 @@ function cutSection(
     : [{ label, text, ...(head && { head }) }]
 }
 
-/** "二、项目背景" or "2.1 范围", not a whole sentence. */
-const SHORT_HEADING =
-  /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
-
-/** "附件一：价格表" is none of the last clause. */
-const ANNEX_HEADING = /^\s*(?:附[件录表]|(?:Annex|Appendix)\s)(?:.{0,40}[^，。；,;])?$/
 /** Where authors forgot to end a heading, its style goes on through their text. */
 const LONGEST_HEADING = 120
-/** Below all that Word knows as headings. */
-const NUMBERED_LEVEL = 9
-const UNITS = '编篇章节条'
-/** These have "一、" and "3.1" below them as headings, and clauses have them as points. */
-const CHAPTER = /^\s*第[^编篇章节条]+[编篇章节]/
-/** "第二章" stands over "第八条", "二、" over "2.", that over "2.1", and an annex over all of them. */
-function readNumberedLevel(line: string): number {
-  if (ANNEX_HEADING.test(line)) return NUMBERED_LEVEL
-  const [, unit, figures] = /^\s*(?:第[^编篇章节条]+([编篇章节条])|(\d+(?:\.\d+)*))/.exec(line) ?? []
-  const depth = unit ? UNITS.indexOf(unit) : (figures?.split('.').length ?? 0)
-  return NUMBERED_LEVEL + 1 + depth
-}
-
-/**
- * Passages are called by the headings that they stand under: "龙陵县 › 9月". Numbers make a heading, too, those of clauses
- * alone where a text has some. `signed` has the signs of Word's own headings.
- */
+/** Passages are called by the headings that they stand under. `signed` has the signs of Word's own ones. */
 function cutWordText(signed: string): DocumentSection[] {
   const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
   const lines = dropLinks(section.text).split('\n')
-  const hasClauses = lines.some((line) => CLAUSE_HEADING.test(line) && !CHAPTER.test(line))
-  const numbered = hasClauses ? [CLAUSE_HEADING] : [CLAUSE_HEADING, SHORT_HEADING]
-  const levels = signed.split('\n').map(readHeadingLevel)
-  const [first] = levels
-  const hasTitle = first !== undefined && levels.every((level, at) => at === 0 || level === undefined || level > first)
-  const headings = new Set<number>()
-  const open: string[] = []
-  // "6 | 宋勇 | 专员" is a row.
-  const isRow = (at: number) =>
-    lines[at]!.includes('\t') && [at - 1, at + 1].some((next) => lines[next]?.includes('\t'))
-  const names = lines.map((line, at) => {
-    const known = line.length > LONGEST_HEADING ? undefined : levels[at]
-    if (known !== undefined) headings.add(at)
-    const isNumbered = !isRow(at) && [...numbered, ANNEX_HEADING].some((kind) => kind.test(line))
-    const level = known ?? (isNumbered ? readNumberedLevel(lines[at]!) : undefined)
-    if (level !== undefined) {
-      open.splice(level)
-      // The title stands over all of them.
-      open[level] = at === 0 && hasTitle ? '' : truncate(line.trim(), HEADING_LENGTH)
-    }
-    return open.filter(Boolean).join(BELOW)
-  })
+  const levels = signed
+    .split('\n')
+    .map((line, at) => (lines[at]!.length > LONGEST_HEADING ? undefined : readHeadingLevel(line)))
+  const names = nameLines(lines, levels)
+  const headings = new Set([...levels.keys()].filter((at) => levels[at] !== undefined))
   return cutSection(section, (start, _last, position) => names[start] || `${section.label}（${position}）`, headings)
 }
 
@@ -300,6 +249,13 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
 export function describePdfDocument(written: readonly PdfPage[]): ParsedDocument {
   const pages = written.map((page) => ({ ...page, text: tidyRows(page.text) }))
   const label = (at: number) => `第 ${at + 1} 页`
+  const joined = joinTables(pages)
+  const named = namePages(joined.map(({ text }) => dropLinks(text).split('\n')))
+  const nameFrom = (at: number, first: number) => {
+    const { names, start } = named[at]!
+    const name = names[Math.max(first, start)]
+    return name ? `${BELOW}${name}` : ''
+  }
   return {
     documentType: 'pdf',
     text: joinSections(pages.map(({ text }, at) => ({ label: label(at), text }))),
@@ -307,8 +263,13 @@ export function describePdfDocument(written: readonly PdfPage[]): ParsedDocument
       pages.length > 0
         ? `共 ${pages.length} 页，提取到 ${pages.filter(({ text }) => text).length} 页文字内容。`
         : '未从 PDF 中提取到页信息。',
-    sections: joinTables(pages).flatMap(({ text, heads }, at) =>
-      cutSection({ label: label(at), text }, undefined, undefined, heads),
+    sections: joined.flatMap(({ text, heads }, at) =>
+      cutSection(
+        { label: `${label(at)}${nameFrom(at, 0)}`, text },
+        (first, _last, position) => `${label(at)}（${position}）${nameFrom(at, first)}`,
+        undefined,
+        heads,
+      ),
     ),
   }
 }
