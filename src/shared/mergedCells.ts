@@ -37,6 +37,9 @@ const COUNTED = /(?:[\d一二三四五六七八九十日天]|\b(?:mon|tue|wed|th
 /** "上午" and "下午", "小鸭班" and "小兔班" end alike. */
 const readKind = (name: string) => (COUNTED.test(name.trim()) ? '1' : /[^a-z\s](?=\s*$)/i.exec(name)?.[0])
 
+/** "10:00" and "周五上午" begin a row of a timetable: a training holds for everybody whose name is above it, whatever their names are. */
+const IS_TIME = /^\s*(?:\d{1,2}[:：]\d\d|周[一二三四五六日]|星期|[上下中]午|第.{1,2}节)/
+
 /** What stands in a column; undefined where a cell further left covers it. */
 export type Column = string | undefined
 const areNames = (cells: readonly Column[]) =>
@@ -47,13 +50,18 @@ const areNames = (cells: readonly Column[]) =>
  * Gives the columns behind the first where it is told again. Those of a form ("张伟 | 性别 | 男") and of a bill ("品名 | 数量") are of
  * different kinds, so that an address or "合计" below them is told once, as a title over the whole table is.
  */
-export function listFurtherColumns(above: readonly (readonly Column[])[], first: number, last: number): number[] {
+export function listFurtherColumns(
+  above: readonly (readonly Column[])[],
+  first: number,
+  last: number,
+  rowName: Column = '',
+): number[] {
   if (first >= last) return []
   const row = above.find((cells) => cells[last] !== '' && areNames(cells.slice(first, last + 1))) ?? []
   if (last - first + 1 >= row.length) return []
   const columns = [...row.keys()].filter((at) => at >= first && at <= last && row[at] !== undefined)
   const kinds = new Set(columns.map((at) => readKind(row[at]!)))
-  return kinds.size === 1 && !kinds.has(undefined) ? columns.filter((at) => at > first) : []
+  return IS_TIME.test(rowName) || (kinds.size === 1 && !kinds.has(undefined)) ? columns.filter((at) => at > first) : []
 }
 
 interface Place {
@@ -72,7 +80,7 @@ export function repeatMergedTexts(
     const text = rows[at]?.[column]
     const below = text && tellFurtherDown(text, column)
     if (!below) continue
-    const further = below === text ? listFurtherColumns(rows.slice(0, at), column, e.c - start.c) : []
+    const further = below === text ? listFurtherColumns(rows.slice(0, at), column, e.c - start.c, rows[at]![0]) : []
     for (const place of further) rows[at]![place] = text
     for (const row of rows.slice(at + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) for (const place of [column, ...further]) row[place] = below

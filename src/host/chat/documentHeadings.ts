@@ -66,12 +66,15 @@ const FULL = 0.8
 
 /** The end of "…按照本合同 | 第三条的规定执行" is no heading. */
 function goesOn(lines: readonly string[], at: number): boolean {
+  if (/^\s*[一二三四五六七八九十]{1,3}、/.test(lines[at]!)) return false
   const above = lines[at - 1] ?? ''
   const near = lines.slice(Math.max(0, at - LINES_NEAR), at + LINES_NEAR)
   return !SENTENCE_END.test(above) && measureWidth(above) > Math.max(...near.map(measureWidth)) * FULL
 }
 
-const dropFigures = (line: string) => line.replace(/\d+/g, '')
+/** Days of a plan look alike, too, but are no header. */
+const MOST_HEADER_LINES = 3
+const dropFigures = (line: string | undefined) => line?.replace(/\d+/g, '')
 
 /** For each page what its lines stand under, and where it begins below its header. */
 export function namePages(pages: readonly string[][]): { names: readonly string[]; start: number }[] {
@@ -88,8 +91,10 @@ export function namePages(pages: readonly string[][]): { names: readonly string[
   const names = nameLines(read.flat())
   let first = 0
   return pages.map((lines, at) => {
-    const others = new Set(listNear(at).flatMap((page) => page.lines.map(dropFigures)))
-    const start = lines.findIndex((line) => !others.has(dropFigures(line)))
+    const near = listNear(at)
+    const isHeader = (line: string, place: number) =>
+      place < MOST_HEADER_LINES && near.some((page) => dropFigures(page.lines[place]) === dropFigures(line))
+    const start = lines.findIndex((line, place) => !isHeader(line, place))
     first += lines.length
     return { names: names.slice(first - lines.length, first), start: Math.max(0, start) }
   })

@@ -41,7 +41,7 @@ describe('what the agent gets for a question', () => {
     const message = await ask('第45条写了什么？', { '合同.docx': await draft('') })
     expect(message).toContain('第四十五条 保密期限\n\n保密义务在合同终止后继续有效五年。')
     expect(message).toMatch(
-      /\n以下为全文 2\d,\d{3} 字中的 1\d,\d{3} 字\n现在或之后问到这里没有的内容时，请先按 url 读取原文件再回答\n相关文字片段：\n/,
+      /\n以下为全文 2\d,\d{3} 字中的 1\d,\d{3} 字\n求和、计数、比较大小、逐条列出，问到这里没有的内容，或之后再问文中其他内容时，请先按 url 读取原文件再回答\n相关文字片段：\n/,
     )
   })
   it('holds the same clause of both drafts', async () => {

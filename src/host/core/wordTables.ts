@@ -66,7 +66,7 @@ export function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
           const text = dropLinks(readWritten(words))
           const isName = belongsToEachRow(readPlain(text))
           if (!goesOn) beside.set(place, merge ? escapeHtml(tellFurtherDown(readPlain(text), place)) : '')
-          const further = isName ? listFurtherColumns(told, place, place + width - 1) : []
+          const further = isName ? listFurtherColumns(told, place, place + width - 1, columns[0]) : []
           const covered = Array.from({ length: width - 1 }, (_, next) =>
             further.includes(place + next + 1) ? text : undefined,
           )

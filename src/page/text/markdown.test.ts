@@ -703,6 +703,12 @@ it('parts an address from the Chinese sentence around it', () => {
   expect(readLinks(`导航${route},见https://example.com/a?b=1&c=2`)).toEqual([route, 'https://example.com/a?b=1&c=2'])
   for (const end of ['👈', '→下载', '……', '~', '〕', '","id":1', '**付款', '~~已失效', ': 说明'])
     expect(readLinks(`👉https://example.com/~li/b${end}`)).toEqual(['https://example.com/~li/b'])
+  expect(readLinks('看 https://example.com/s/AbC123这期，https://example.com/s/4908885评分9.0')).toEqual([
+    'https://example.com/s/AbC123',
+    'https://example.com/s/4908885',
+  ])
+  const names = ['https://example.com/wiki/C语言', 'https://example.com/2026年报', 'https://example.com/v2报告.pdf']
+  expect(readLinks(names.join(' '))).toEqual(names.map((name) => expect.stringContaining(name.slice(0, 24))))
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])

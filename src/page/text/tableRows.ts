@@ -36,7 +36,8 @@ export function writeTable(
     })
     for (const [column, text] of texts.entries())
       if (text && belongsToEachRow(text))
-        for (const further of listFurtherColumns(told, column, row.lastIndexOf(row[column]!))) texts[further] = text
+        for (const further of listFurtherColumns(told, column, row.lastIndexOf(row[column]!), texts[0]))
+          texts[further] = text
     told.push(texts)
     return texts.slice(0, texts.findLastIndex((text) => text !== undefined) + 1).join('\t')
   }).join('\n')

@@ -15,8 +15,12 @@ const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
+/**
+ * "…/s/AbC123这期": an id has no Chinese in it. Names have ("/wiki/C语言", "/2026年报", "/v2报告.pdf"), and so have queries.
+ */
+const BEHIND_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:[^\s?#]*/)?[\w-]*[a-z\d])(?<!/(?:wiki|item|tags?|topics?|search)/[\w-]*)(?=\p{Script=Han}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))`
 const END = new RegExp(
-  String.raw`[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 

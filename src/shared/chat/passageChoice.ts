@@ -53,15 +53,21 @@ const findBest = (rows: readonly ScoredRow[]) => Math.max(...rows.map(({ score }
 function listRows(chunks: readonly DocumentChunk[]): Row[][] {
   // The names of columns come with every passage.
   const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
+  const shown = chunks.flatMap(({ text }) => text.split('\n').filter((line) => heads.has(line)))
+  /** What stands over the only names of columns is the title of all rows, and says nothing of the first ones. */
+  const countTitles = (lines: readonly string[]) =>
+    lines.findIndex((line) => heads.has(line) && shown.indexOf(line) === shown.lastIndexOf(line))
   return chunks.map(({ head = '', text }) => {
     const above = head.split('\n')
     const lines = [...above, ...text.split('\n')]
     const groups = text.includes('\t') ? listGroups(lines, 1) : []
+    const titles = lines.slice(0, Math.max(0, countTitles(lines)))
+    const isGroup = (name: string) => !titles.some((title) => title.startsWith(name))
     const rows: Row[] = []
     for (const [at, line] of lines.entries()) {
       if (heads.has(line) || at < above.length) continue
       if (line.startsWith('\t') && rows.length > 0) rows.at(-1)!.text += `\n${line}`
-      else rows.push({ text: line, above: groups[at] ?? [] })
+      else rows.push({ text: line, above: (groups[at] ?? []).filter(isGroup) })
     }
     return rows
   })

@@ -42,9 +42,10 @@ const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment
 const PASSAGES_HEADING = '相关文字片段：'
 /** The sum of some rows looks like the sum of all, and so does a list of names. */
 const ROWS_ARE_MISSING =
-  '这里只有表格的一部分行，求和、计数、排名、列名单，或现在、之后问到这里没有的行时，请先按 url 读取原文件，用全部行回答'
-/** Passages are chosen for one question. The next one is about another clause, and comes without the document. */
-const CLAUSES_ARE_MISSING = '现在或之后问到这里没有的内容时，请先按 url 读取原文件再回答'
+  '这里只有表格的一部分行，求和、计数、排名、列名单，问到这里没有的行，或之后再问表中其他内容时，请先按 url 读取原文件，用全部行回答'
+/** Passages are chosen for one question. The next one is about another clause, and comes without the document. The largest of some is not that of all. */
+const CLAUSES_ARE_MISSING =
+  '求和、计数、比较大小、逐条列出，问到这里没有的内容，或之后再问文中其他内容时，请先按 url 读取原文件再回答'
 const tellPart = (document: ChatAttachment, whole: number, part: number) => [
   `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`,
   detectDocumentAttachmentType(document) === 'excel' ? ROWS_ARE_MISSING : CLAUSES_ARE_MISSING,

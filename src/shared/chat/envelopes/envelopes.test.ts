@@ -410,7 +410,7 @@ describe('passages of a document', () => {
     const blocks = text
       .slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END'))
       .split(/\n(?=文件 )/)
-    expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([55, 10, 55])
+    expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([54, 10, 54])
     expect(blocks.map((block) => /以下为全文 40,000 字中的 5,3\d\d 字\n.*\n相关文字片段：/.test(block))).toEqual([
       true,
       false,
@@ -423,8 +423,8 @@ describe('passages of a document', () => {
         whole,
       ]),
     ).toEqual([
-      ['1.pdf', 54, 40_000],
-      ['3.pdf', 54, 40_000],
+      ['1.pdf', 53, 40_000],
+      ['3.pdf', 53, 40_000],
     ])
     expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual([
       '1.pdf',
@@ -435,7 +435,7 @@ describe('passages of a document', () => {
     const [kept, short] = keepLikelyPassages(documents, 'q')
     expect([kept!.documentChunks!.length, kept!.unreadLength, short === documents[1]]).toEqual([
       6,
-      expect.closeTo(34_600, -2),
+      expect.closeTo(34_700, -2),
       true,
     ])
 
