@@ -74,6 +74,10 @@ function scoreClause(text: string, clause: string): number {
   return score
 }
 
+/** Standards print the numbers of their clauses as "5. 3. 2" or "5．3．2". */
+const joinNumbers = (text: string): string =>
+  text.replace(/^ *\d{1,3}(?: ?[.．] ?\d{1,3})+(?=\s)/gm, (number) => number.normalize('NFKC').replaceAll(' ', ''))
+
 export const isClause = (term: string): boolean => WRITTEN_CLAUSE.test(term)
 
 export const weighLength = (term: string): number => Math.min(Math.max(term.length, 2), 12)
@@ -81,7 +85,10 @@ export const weighLength = (term: string): number => Math.min(Math.max(term.leng
 /** What each term adds to the score of a passage. */
 export function scoreTerms(text: string, terms: readonly string[]): number[] {
   const passage = readWords(text)
-  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * weighLength(term)))
+  const numbered = joinNumbers(text)
+  return terms.map((term) =>
+    isClause(term) ? scoreClause(numbered, term) : countTerm(passage, term) * weighLength(term),
+  )
 }
 
 export const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)

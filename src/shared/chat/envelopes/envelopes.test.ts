@@ -111,6 +111,8 @@ describe('passages of a document', () => {
     const words = Array.from({ length: 110 }, (_, index) => 'a'.repeat(index + 3))
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(10).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
+    const clause = scoreChunkText('5.3.2 坡道', ['5.3.2'])
+    expect(['5. 3. 2 坡道', '5．3．2 坡道'].map((text) => scoreChunkText(text, ['5.3.2']))).toEqual([clause, clause])
   })
   it('takes a clause for one, and no level of significance', () => {
     expect(extractSearchTerms('3.2 要求 p<0.05、FC > 1.5 吗')).toEqual(['3.2', '要求', '05', 'fc'])
