@@ -13,14 +13,14 @@ it('asks before work breaks off, also a reminder that no conversation shows and 
   const jobs = [{ name: '提醒未确认的患者', state: { runningAtMs: 1 } }, { name: '周报' }]
   const scheduledTasksList = vi.fn(async () => ({ success: true, data: { jobs } }))
   vi.stubGlobal('launcher', { scheduledTasksList })
-  await signOut(['前台'])
+  await signOut(['前台'], async () => ['前台', '文案'])
   expect([asked.mock.calls[0]![0].text, ended.mock.calls.length]).toEqual([
-    '“前台”、“提醒未确认的患者”、“素材上传”还在进行。现在退出会中断，没有完成的部分不会继续。',
+    '“前台”、“文案”、“提醒未确认的患者”、“素材上传”还在进行。现在退出会中断，没有完成的部分不会继续。',
     0,
   ])
   isMaterialUploading.value = false
   scheduledTasksList.mockReturnValueOnce(new Promise(() => undefined))
-  const leaving = signOut([])
+  const leaving = signOut([], async () => [])
   await vi.advanceTimersByTimeAsync(1000)
   await leaving
   expect([asked.mock.calls.length, ended.mock.calls.length]).toEqual([1, 1])

@@ -5,11 +5,13 @@ import { noteSession } from '../look/act.ts'
 import { askToConfirm } from '../look/confirm.ts'
 import { endSession } from '../session/signOut.ts'
 
-/** Whoever has agents at work, or a film on its way, is asked first. */
-export async function signOut(busyAgents: readonly string[]): Promise<void> {
+/** Whoever has agents at work, or a film on its way, is asked first. `listWorking` names those who work for another agent. */
+export async function signOut(answering: readonly string[], listWorking: () => Promise<string[]>): Promise<void> {
   const isSameUser = noteSession()
   // They run in sessions of their own, which no conversation shows.
-  const tasks = (await listTasksSoon()).filter(({ state }) => state?.runningAtMs)
+  const [working, jobs] = await Promise.all([listWorking(), listTasksSoon()])
+  const busyAgents = new Set([...answering, ...working])
+  const tasks = jobs.filter(({ state }) => state?.runningAtMs)
   const uploads = isMaterialUploading.value ? ['素材上传'] : []
   const busy = [...busyAgents, ...tasks.map(({ name }) => name || '未命名任务'), ...uploads]
     .map((name) => `“${name}”`)

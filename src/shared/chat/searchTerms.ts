@@ -15,7 +15,7 @@ const POINT_WEIGHT = 1000
 const OWN_CLAUSE_WEIGHT = 10_000
 
 /** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
-const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n]{1,2}(?=\p{Script=Han})/gu
+const PARTED_WORD = /\u00AD\n?|[-\u2010](?<=[a-z].)\n(?=[a-z])|[ \n](?<=\p{Script=Han}.)[ \n]?(?=\p{Script=Han})/gsu
 
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 export const readWords = (text: string): string => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
