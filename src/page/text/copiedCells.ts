@@ -134,6 +134,12 @@ const isNamed = (cell: Element, words: string): boolean =>
   /^\d+\.\d+$/.test(words) &&
   [readHead(cell), cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))
 
+/** Beside a price of "2,94 €", "1.200" are no 1.2 pieces: like the price, it stays as it is written. */
+const hasDecimalCommas = ({ rows }: HTMLTableElement): boolean =>
+  [...rows].some(({ cells }) =>
+    [...cells].some(({ textContent }) => /^\D{0,3}\d[\d.]*,\d\d(?!\d)/.test(textContent.trim())),
+  )
+
 /** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
 function listBracketed(table: HTMLTableElement): Element[] {
   const cells = [...table.querySelectorAll('td, th')]
@@ -143,7 +149,9 @@ function listBracketed(table: HTMLTableElement): Element[] {
 
 /** Programs for writing and reckoning take figures that count as numbers, and all others as they are written. */
 function writeOutCells(content: ParentNode): void {
-  const bracketed = new Set([...content.querySelectorAll('table')].flatMap(listBracketed))
+  const tables = [...content.querySelectorAll('table')]
+  const bracketed = new Set(tables.flatMap(listBracketed))
+  const withCommas = new Set<Element | null>(tables.filter(hasDecimalCommas))
   const cells = [...content.querySelectorAll('td, th')]
   const headsOfSeconds = new Set(cells.filter((cell) => HOURS.exec(cell.textContent.trim())?.[3]).map(findHead))
   // Columns can be called by a batch number, or by a month.
@@ -151,7 +159,8 @@ function writeOutCells(content: ParentNode): void {
     const words = cell.textContent.trim()
     const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
     const isInBrackets = isNumbering || (/^[(（]/.test(words) && bracketed.has(cell))
-    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isNamed(cell, words)) {
+    const isGrouped = /^\D*[1-9]\d{0,2}\.\d{3}$/.test(words) && withCommas.has(cell.closest('table'))
+    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isGrouped && !isNamed(cell, words)) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       const figure = typeSigns(words)
       const price = PRICE.exec(figure)

@@ -314,6 +314,19 @@ it.each([
   expect(formats).toEqual(['1033;0;@', '1033', '1033;1033;[HH]:MM:SS'])
 })
 
+it.each([
+  ['2,94 €', '1033;0;@'],
+  ['2.94', '0'],
+])('beside a price of %s, a count of "1.200" is written as %s', (price, format) => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown(`|Art.|Menge|Preis|\n|---|---|---|\n|Teller|1.200|${price}|`)
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  const copied = document.createElement('div')
+  copied.innerHTML = catchCopy(words, copyCells).get('text/html')!
+  expect(copied.querySelectorAll('td')[1]!.getAttribute('sdnum')).toBe(format)
+})
+
 const BALANCES = '|日期|摘要|余额|\n|---|---|---|\n|12月1日|货款|4,560.10|\n|12月5日|房租|104,560.75|'
 
 it.each([
