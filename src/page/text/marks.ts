@@ -104,6 +104,9 @@ const isForeign = (before: string, words: string, after: string): boolean =>
     (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
     /^.(?:值|检验)/.test(words + after))
 
+/** "她*非常*生气", "彼は*とても*": these are no factors, as in "单价*数量*折扣". */
+const IS_STRESSED =
+  /^(?:不[要能是会]?|没有?|很|最|更|只|都|才|仅|真的?|非常|完全|绝对|特别|十分|从来|已经|一定|必须|务必|应该|可以|唯一|所有|全部|任何|每个|整个|自己|现在|立刻|立即|马上|\p{Script=Hiragana}+)$/u
 /**
  * "为*含税价*，", "，*中火*炒至", "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the
  * second.
@@ -112,7 +115,16 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   /^(?:[“「《]?[^\P{L}A-Za-z][\p{L}\d]*[”」》]?|[A-Za-z]{1,3})$/u.test(words) &&
   !/[\w)\]] *$/.test(before) &&
   !/^\w/.test(after) &&
-  !(ENDS_WORD.test(before) && BEGINS_WORD.test(after))
+  (IS_STRESSED.test(words) || !(ENDS_WORD.test(before) && BEGINS_WORD.test(after)))
+
+/** "*2下针，2上针*，重复", "*K2, P2*": stitches between stars are knitted again. */
+const isKnitted = (words: string, after: string): boolean =>
+  /\d\s?[针針下上表裏]|[针針表裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d/i.test(words) ||
+  /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)
+
+/** "周一~~周五，周六~~周日", "1月~~3月，4月~~6月" */
+const isRange = (before: string, words: string): boolean =>
+  /(\p{L})\p{L}?\0(?:\1\p{L}|[\p{L}\p{N}]*\1)[\s，、；,;]+./u.test(`${before}\0${words.slice(0, 20)}`)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯哎嗨咿呜唉呦嘞咚]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
@@ -171,7 +183,10 @@ export function isMarked(mark: string, before: string, words: string, after: str
   const isPart = isSyllable(before, words, after)
   // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
   const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
-  if (mark === '~~') return (isCorrected || !isWithinWord(before, words, after)) && !isSung(before, words, after)
+  if (mark === '~~')
+    return (
+      (isCorrected || !isWithinWord(before, words, after)) && !isSung(before, words, after) && !isRange(before, words)
+    )
   if (mark.startsWith('**'))
     return (
       isPart ||
@@ -191,6 +206,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
       isCode(before, words, after),
       isSearched(before, words, after),
       refersToNote(before, words),
+      isKnitted(words, after),
     ].some(Boolean)
   )
     return false
