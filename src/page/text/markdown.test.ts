@@ -24,6 +24,16 @@ it.each([
   ],
   ['a link that starts a program', '[a](ms-msdt:/id)', '<p><a target="_blank" rel="noopener noreferrer">a</a></p>'],
   [
+    'a web address without "https://"',
+    '[a](www.example.com)',
+    '<p><a href="http://www.example.com" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
+    'a document whose name has a blank',
+    '[a](https://example.com/年报 2026.pdf)',
+    '<p><a href="https://example.com/%E5%B9%B4%E6%8A%A5%202026.pdf" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
     'a line of a file',
     '[a](notes.md:12)',
     '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>',
@@ -165,6 +175,9 @@ it.each([
   '第3行：*2下针，2上针*，重复到底；*K2, P2*; rep from *',
   '周一~~周五 9:00~~18:00，周六~~周日，1月~~3月、4月~~6月',
   '>>> 点这里 <<<',
+  'map<std::string, std::vector<std::string>>、<soap:Body>、com.a.*和com.b.*',
+  '订单（尾号**56）已发，（尾号**78）未发',
+  String.raw`太好了\(^o^)/`,
   '- - 5 6 | 1 - - - |',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
@@ -734,6 +747,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'https://example.com/2026年报',
     'https://example.com/v2报告.pdf',
     'https://example.com/s?wd=A4纸',
+    'https://example.com/zh-cn/T恤',
     'https://example.com/docs#1-安装',
   ]
   expect(readLinks(names.join(' '))).toEqual(names)

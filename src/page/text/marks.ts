@@ -1,7 +1,10 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** "“去你**的！”他骂道，“滚你**的！”" and "“回来~~”她喊道。“等等我~~”": what begins in one speech doesn't end in the next. */
-const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$/s
+/**
+ * "“去你**的！”他骂道，“滚你**的！”", "“回来~~”她喊道。“等等我~~”" and "（尾号**56）（尾号**78）": what begins in one speech or remark doesn't end in
+ * the next.
+ */
+const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$|^[^()（）]*[)）].*[(（][^()（）]*$/s
 /** "_ 代表一个字符，LIKE '_明%'，LIKE '张_'": what begins outside of a text, or in another one, doesn't end in it. */
 const endsInText = (words: string, after: string): boolean => /^["']/.test(after) && words.includes(after[0]!)
 
@@ -69,6 +72,8 @@ const TELLS_TO_SEARCH = /[查找搜筛输含带]|文件|\b(?:find|search|type|en
  */
 function isSearched(before: string, words: string, after: string): boolean {
   if (words.startsWith('-')) return TELLS_TO_SEARCH.test(before + after)
+  // "com.a.*和com.b.*"
+  if (/\w\.$/.test(before) && /\w\.$/.test(words)) return true
   const quote = /["'“]$/.exec(before)?.[0].replace('“', '”')
   if (quote === '”' && (LATIN_WORDS.test(words) || /.{8}|[，。！？]/.test(words)) && !TELLS_TO_SEARCH.test(before))
     return false
@@ -122,9 +127,11 @@ const isKnitted = (words: string, after: string): boolean =>
   /\d\s?[针針下上表裏]|[针針表裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d/i.test(words) ||
   /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)
 
-/** "周一~~周五，周六~~周日", "1月~~3月，4月~~6月" */
-const isRange = (before: string, words: string): boolean =>
-  /(\p{L})\p{L}?\0(?:\1\p{L}|[\p{L}\p{N}]*\1)[\s，、；,;]+./u.test(`${before}\0${words.slice(0, 20)}`)
+/** "周一~~周五，周六~~周日", "1月~~3月、4月~~6月": in doubt the signs stay, as nobody could tell a span from what was taken out. */
+const isRange = (before: string, words: string, after: string): boolean =>
+  /[\p{L}\p{N}]$/u.test(before) &&
+  /^[\p{L}\p{N}:.%]{1,6}(?:,?[\s，、；;]+[\p{L}\p{N}:.%]{1,6}){1,3}$/u.test(words) &&
+  /^[\p{L}\p{N}]/u.test(after)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯哎嗨咿呜唉呦嘞咚]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
@@ -185,7 +192,9 @@ export function isMarked(mark: string, before: string, words: string, after: str
   const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
   if (mark === '~~')
     return (
-      (isCorrected || !isWithinWord(before, words, after)) && !isSung(before, words, after) && !isRange(before, words)
+      (isCorrected || !isWithinWord(before, words, after)) &&
+      !isSung(before, words, after) &&
+      !isRange(before, words, after)
     )
   if (mark.startsWith('**'))
     return (

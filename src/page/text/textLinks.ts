@@ -6,6 +6,8 @@ import type MarkdownIt from 'markdown-it'
  */
 const ENDING = String.raw`\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)/[\w-])`
 const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
+/** "[官网](www.hotel.com)" */
+const BARE_ADDRESS = new RegExp(String.raw`^(?:www\.|[\w.-]+${ENDING})`, 'i')
 
 /**
  * Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". Behind a comma
@@ -21,7 +23,7 @@ const WORD_SIGN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakan
  * "/wiki/C语言"), and so has what is searched for ("?q=A4纸").
  */
 const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:\S*[/=#])?(?:[\w.%@-]*[a-z\d]|(?=\d*[a-z])(?=[a-z]*\d)\w{7,}/))`
-const IN_NAME = String.raw`(?<=/(?:wiki|item|tags?|topics?|search)/[\w-]*|[?&](?:[kq]|kw|wd|\w*(?:key|name|query|text|title|word))=[^&]*)`
+const IN_NAME = String.raw`(?<=/(?:wiki|zh-\w+|item|place|tags?|topics?|search)/[\w-]*|[?&](?:[kq]|kw|wd|\w*(?:addr|dest|key|name|query|text|title|word)\w*)=[^&]*)`
 const BEHIND_ID = String.raw`(?=${WORD_SIGN}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))${ENDS_ID}(?!${IN_NAME})`
 const END = new RegExp(
   String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"|\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|\((?=\p{Script=Han}[^()]*\)$)(?<=[a-z\d]\()|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=${WORD_SIGN})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
@@ -112,7 +114,9 @@ export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
     const token = tokens[index]!
     token.attrSet('target', '_blank')
     token.attrSet('rel', 'noopener noreferrer')
-    const address = token.attrGet('href')
+    const written = token.attrGet('href')
+    const address = written && BARE_ADDRESS.test(written) ? `http://${written}` : written
+    if (address) token.attrSet('href', address)
     if (!address || leadsIntoPrograms(address)) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
     return self.renderToken(tokens, index, options)
   }
