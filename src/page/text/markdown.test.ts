@@ -411,6 +411,7 @@ it('knows titles, and the names that science writes in italics, from the factors
     '取_E. coli_菌液',
     '其_P_值和_t_检验',
     '，_SEPT2_基因',
+    '（_p53_），见_表1_。',
     '由_F_=_ma_得_a_=_F_/_m_，_v_²-_v_₀²=2ax',
     '；_说_（yuè）通“悦”',
     '空间群 _P_2₁/_c_，_k_cat/_K_m 和 _T_g，Δ_G_ = Δ_H_ − _T_Δ_S_',

@@ -124,7 +124,7 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
 
 /** "*2下针，2上针*，重复", "*K2, P2*": stitches between stars are knitted again. */
 const isKnitted = (words: string, after: string): boolean =>
-  /\d\s?[针針下上表裏]|[针針表裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d/i.test(words) ||
+  /\d\s?(?:[针針]|[上下](?!\p{L}))|[针針裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d+,/iu.test(words) ||
   /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)
 
 /** "周一~~周五，周六~~周日", "1月~~3月、4月~~6月": in doubt the signs stay, as nobody could tell a span from what was taken out. */
