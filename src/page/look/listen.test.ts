@@ -69,6 +69,10 @@ it.each([
   ['880.50', '880.50'],
   ['账龄 30-880.50', '880.50'],
   ['HT-880.50', '880.50'],
+  ['更正-880.50斤', '-880.50'],
+  ['每吨 790.50元-880.50元', '880.50'],
+  ['净利润：(880.50)', '(880.50)'],
+  ['合计(880.50)元', '880.50'],
 ])('two presses on the amount in %j select %j', (words, selected) => {
   const release = keepMinusSigns(document)
   document.body.innerHTML = `<p>${words}</p>`

@@ -1,4 +1,5 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
+import { takeSigns } from './amountSigns.ts'
 
 type Options = { capture?: boolean; passive?: boolean }
 
@@ -130,15 +131,15 @@ export function keepSelectionInItsPart(): void {
   for (const event of ['pointerup', 'pointercancel'] as const) listen(document, event, stop, options)
 }
 
-/** Two presses on "-880.50" select what browsers take for its word, without the sign: a loss would be pasted as a gain. */
+/** Two presses on "-880.50" or "(880.50)" select the whole amount. */
 export const keepMinusSigns = (page: Document) =>
   listen(page, 'dblclick', ({ target }) => {
     const selection = page.getSelection()
     const { anchorNode: words, anchorOffset: start, focusNode, focusOffset } = selection ?? {}
-    if (!words?.nodeValue || !/^\d/.test(selection!.toString()) || (target as Element).closest(WRITTEN_IN)) return
-    // "HT-2026", "3-5天"
-    const sign = /(?<![\p{L}\p{N})）])[-−][¥￥$€£]?$/u.exec(words.nodeValue.slice(0, start))
-    if (sign) selection!.setBaseAndExtent(words, sign.index, focusNode!, focusOffset!)
+    if (!words?.nodeValue || (target as Element).closest(WRITTEN_IN)) return
+    const end = focusNode === words ? focusOffset! : words.nodeValue.length
+    const [first, last] = takeSigns(words.nodeValue, start!, end)
+    if (first < start!) selection!.setBaseAndExtent(words, first, words, last)
   })
 
 /** A button that is switched off while its work runs loses the focus, and a dialog without it does not give it back to what was being written. */

@@ -29,15 +29,16 @@ export const openExternalUrl = (address: unknown, failure = '打开链接失败'
     await expectAnswer(launcher().openExternal?.(url), failure)
   })
 
-/** For `click`: nothing but web pages is opened outside of the client, and whoever presses a mail address wants to write to it. */
-export function copyMailAddress(event: MouseEvent): void {
-  const link = (event.target as Element).closest<HTMLAnchorElement>('a[href^="mailto:"]')
+/** For `click`: nothing but web pages is opened outside of the client, and whoever presses a mail address or a phone number wants to use it. */
+export function copyContact(event: MouseEvent): void {
+  const link = (event.target as Element).closest<HTMLAnchorElement>('a:is([href^="mailto:"], [href^="tel:"])')
   if (!link) return
   event.preventDefault()
   event.stopImmediatePropagation()
   void attempt('复制失败', async () => {
-    const isCopied = await writeClipboardText(decodeURIComponent(new URL(link.href).pathname))
+    const { protocol, pathname } = new URL(link.href)
+    const isCopied = await writeClipboardText(decodeURIComponent(pathname))
     if (!isCopied) throw new Error('复制失败，请稍后重试')
-    return '邮箱地址已复制'
+    return protocol === 'tel:' ? '电话号码已复制' : '邮箱地址已复制'
   })
 }

@@ -11,10 +11,10 @@ const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): st
 const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)'
 /**
  * An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days,
- * "* VERTRAULICH *" is framed, and "- - - ✂ - - -" torn off.
+ * "* VERTRAULICH *" is framed, "- - - ✂ - - -" torn off, and "- - 5 6 |" sung.
  */
 const NO_ITEM = new RegExp(
-  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^([-*+])(?:\s+\1){2,}\s+\S|^\*\s.*\s\*\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
+  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^([-*+])(?:\s+\1){2,}\s+\S|^\*\s.*\s\*\s*$|^-[-\d\s.·_|]+\|[-\d\s.·_|]*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
   'u',
 )
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
@@ -22,7 +22,8 @@ const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
-const FACE = /^>[_.﹏]+</
+/** ">_<", ">>> 点这里 <<<" */
+const FACE = /^>(?:[_.﹏]+<|.*<$)/
 /** "2026年", "1839–1842", "3 月份", "2026-12-30", "10:15 ", "205 教室" and "1. " tell when or where, or count what is quoted. */
 const NO_AMOUNT = String.raw`\d{4}(?:\s?年|[–—-]\d{4}(?!\d))|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+\s?(?:世纪|年代|教室|房间|班|号[楼线])|\d+[.)、）\p{M}]\s*[^\s\d]`
 const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')

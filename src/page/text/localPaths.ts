@@ -21,9 +21,9 @@ const PATH = [
 ].join('')
 /** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". */
 const TARGET =
-  '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
+  '(?<=\\]\\()(?<target>(?!(?!https?:)[a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 /** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files, "/\*\/" looks for one, and "¯\_" is an arm. */
-const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#%&\n](?<![\w.)\]]\\\*(?=\.[\w*])|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+const ESCAPE = String.raw`\\(?!\([^()\s]{1,9}\)\/)[*_~\x60[\]()|$<>#%&\n](?<![\w.)\]]\\\*(?=\.[\w*])|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
 /** "LIKE '%\\_%'" looks for the sign itself. */
 const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
 const VERBATIM_OR_PATH = new RegExp(

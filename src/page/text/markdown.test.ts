@@ -24,6 +24,16 @@ it.each([
   ],
   ['a link that starts a program', '[a](ms-msdt:/id)', '<p><a target="_blank" rel="noopener noreferrer">a</a></p>'],
   [
+    'a web address without "https://"',
+    '[a](www.example.com)',
+    '<p><a href="http://www.example.com" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
+    'a document whose name has a blank',
+    '[a](https://example.com/年报 2026.pdf)',
+    '<p><a href="https://example.com/%E5%B9%B4%E6%8A%A5%202026.pdf" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
     'a line of a file',
     '[a](notes.md:12)',
     '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>',
@@ -162,6 +172,13 @@ it.each([
   'f(*args, **kwargs) 中，*args 是元组，**kwargs 是字典。',
   'int **p 是指针，**p 是值',
   'Preis: 45 €* pro Person (*ohne Kurtaxe). Kinder: 20 €*.',
+  '第3行：*2下针，2上针*，重复到底；*K2, P2*; rep from *',
+  '周一~~周五 9:00~~18:00，周六~~周日，1月~~3月、4月~~6月',
+  '>>> 点这里 <<<',
+  'map<std::string, std::vector<std::string>>、<soap:Body>、com.a.*和com.b.*',
+  '订单（尾号**56）已发，（尾号**78）未发',
+  String.raw`太好了\(^o^)/`,
+  '- - 5 6 | 1 - - - |',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
@@ -233,6 +250,7 @@ it.each([
   String.raw`msgstr "\"是\"和\'否\'"`,
   '* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.',
   '* 表示 p<0.1，** 表示 p<0.05',
+  '* 为必填项\n姓名*：',
   "字符，_代表一个：LIKE '_明%'，LIKE '张_'",
   '查找 *（写成 ~* ），=COUNTIF(A:A,"*北京*")，["**/dist/**", "**/*.ts"]',
   '"张*"姓张，"*路*"含"路"，星号本身是 ~*，find . -name \'*test*\'',
@@ -286,6 +304,10 @@ it.each([
   [
     '“*Emma*”是小说，他问：“*真的吗？*”用 f(**kwargs)。**注意**：搜索“*Emma*”',
     '<p>“<em>Emma</em>”是小说，他问：“<em>真的吗？</em>”用 f(**kwargs)。<strong>注意</strong>：搜索“*Emma*”</p>',
+  ],
+  [
+    '她*非常*生气，彼は*とても*怒った，单价*数量*折扣',
+    '<p>她<em>非常</em>生气，彼は<em>とても</em>怒った，单价*数量*折扣</p>',
   ],
   ['动词加 *-s* 或 *-es*', '<p>动词加 <em>-s</em> 或 <em>-es</em></p>'],
   ['删除 *-old* 和 *-bak* 文件', '<p>删除 *-old* 和 *-bak* 文件</p>'],
@@ -389,6 +411,7 @@ it('knows titles, and the names that science writes in italics, from the factors
     '取_E. coli_菌液',
     '其_P_值和_t_检验',
     '，_SEPT2_基因',
+    '（_p53_），见_表1_。',
     '由_F_=_ma_得_a_=_F_/_m_，_v_²-_v_₀²=2ax',
     '；_说_（yuè）通“悦”',
     '空间群 _P_2₁/_c_，_k_cat/_K_m 和 _T_g，Δ_G_ = Δ_H_ − _T_Δ_S_',
@@ -707,8 +730,28 @@ it('parts an address from the Chinese sentence around it', () => {
     'https://example.com/s/AbC123',
     'https://example.com/s/4908885',
   ])
-  const names = ['https://example.com/wiki/C语言', 'https://example.com/2026年报', 'https://example.com/v2报告.pdf']
-  expect(readLinks(names.join(' '))).toEqual(names.map((name) => expect.stringContaining(name.slice(0, 24))))
+  for (const address of [
+    'https://example.com/abc?t=12m35s',
+    'https://example.com/doc?id=123#part2',
+    'https://example.com/video/BV1xx411c7mD/',
+    'https://example.com/%E6%8A%A5',
+    'http://localhost:3000',
+  ])
+    for (const behind of ['这里讲得好', 'をご覧ください', '에서 확인', '和https://example.com/b', '👈', '|'])
+      expect([readLinks(address + behind)[0], renderChatMarkdown(address + behind)]).toEqual([
+        address,
+        expect.stringContaining(`href="${address}"`),
+      ])
+  expect(readLinks('li@example.com;wang@example.com')).toHaveLength(2)
+  const names = [
+    'https://example.com/wiki/C语言',
+    'https://example.com/2026年报',
+    'https://example.com/v2报告.pdf',
+    'https://example.com/s?wd=A4纸',
+    'https://example.com/zh-cn/T恤',
+    'https://example.com/docs#1-安装',
+  ]
+  expect(readLinks(names.join(' '))).toEqual(names)
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])

@@ -134,7 +134,7 @@ function useQuickTables({ block }: MarkdownIt): void {
  * "[女工](1965.8—2026.1)". "notes.md:12" is a file, and "stats.gov.cn/sj" a page.
  */
 const IS_ADDRESS =
-  /^(?:[a-z][a-z\d+.-]*:(?!\d)|[./~#?\\]|[a-z]:[\\/]|www\.)|[\\/](?!\d+(?:\D|$))|\.[a-z]\w{0,7}(?:[:?#/]|$)|^[a-z_-]*$/i
+  /^(?:tel:|[a-z][a-z\d+.-]*:(?!\d)|[./~#?\\]|[a-z]:[\\/]|www\.)|[\\/](?!\d+(?:\D|$))|\.[a-z]\w{0,7}(?:[:?#/]|$)|^[a-z_-]*$/i
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })

@@ -1,7 +1,10 @@
 /** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-/** "“去你**的！”他骂道，“滚你**的！”" and "“回来~~”她喊道。“等等我~~”": what begins in one speech doesn't end in the next. */
-const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$/s
+/**
+ * "“去你**的！”他骂道，“滚你**的！”", "“回来~~”她喊道。“等等我~~”" and "（尾号**56）（尾号**78）": what begins in one speech or remark doesn't end in
+ * the next.
+ */
+const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$|^[^()（）]*[)）].*[(（][^()（）]*$/s
 /** "_ 代表一个字符，LIKE '_明%'，LIKE '张_'": what begins outside of a text, or in another one, doesn't end in it. */
 const endsInText = (words: string, after: string): boolean => /^["']/.test(after) && words.includes(after[0]!)
 
@@ -69,6 +72,8 @@ const TELLS_TO_SEARCH = /[查找搜筛输含带]|文件|\b(?:find|search|type|en
  */
 function isSearched(before: string, words: string, after: string): boolean {
   if (words.startsWith('-')) return TELLS_TO_SEARCH.test(before + after)
+  // "com.a.*和com.b.*"
+  if (/\w\.$/.test(before) && /\w\.$/.test(words)) return true
   const quote = /["'“]$/.exec(before)?.[0].replace('“', '”')
   if (quote === '”' && (LATIN_WORDS.test(words) || /.{8}|[，。！？]/.test(words)) && !TELLS_TO_SEARCH.test(before))
     return false
@@ -104,6 +109,9 @@ const isForeign = (before: string, words: string, after: string): boolean =>
     (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
     /^.(?:值|检验)/.test(words + after))
 
+/** "她*非常*生气", "彼は*とても*": these are no factors, as in "单价*数量*折扣". */
+const IS_STRESSED =
+  /^(?:不[要能是会]?|没有?|很|最|更|只|都|才|仅|真的?|非常|完全|绝对|特别|十分|从来|已经|一定|必须|务必|应该|可以|唯一|所有|全部|任何|每个|整个|自己|现在|立刻|立即|马上|\p{Script=Hiragana}+)$/u
 /**
  * "为*含税价*，", "，*中火*炒至", "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the
  * second.
@@ -112,7 +120,18 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   /^(?:[“「《]?[^\P{L}A-Za-z][\p{L}\d]*[”」》]?|[A-Za-z]{1,3})$/u.test(words) &&
   !/[\w)\]] *$/.test(before) &&
   !/^\w/.test(after) &&
-  !(ENDS_WORD.test(before) && BEGINS_WORD.test(after))
+  (IS_STRESSED.test(words) || !(ENDS_WORD.test(before) && BEGINS_WORD.test(after)))
+
+/** "*2下针，2上针*，重复", "*K2, P2*": stitches between stars are knitted again. */
+const isKnitted = (words: string, after: string): boolean =>
+  /\d\s?(?:[针針]|[上下](?!\p{L}))|[针針裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d+,/iu.test(words) ||
+  /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)
+
+/** "周一~~周五，周六~~周日", "1月~~3月、4月~~6月": in doubt the signs stay, as nobody could tell a span from what was taken out. */
+const isRange = (before: string, words: string, after: string): boolean =>
+  /[\p{L}\p{N}]$/u.test(before) &&
+  /^[\p{L}\p{N}:.%]{1,6}(?:,?[\s，、；;]+[\p{L}\p{N}:.%]{1,6}){1,3}$/u.test(words) &&
+  /^[\p{L}\p{N}]/u.test(after)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯哎嗨咿呜唉呦嘞咚]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/
@@ -171,7 +190,12 @@ export function isMarked(mark: string, before: string, words: string, after: str
   const isPart = isSyllable(before, words, after)
   // The rest of the word follows, or what is right: "Hi~~Lily~~，在吗" only sings.
   const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
-  if (mark === '~~') return (isCorrected || !isWithinWord(before, words, after)) && !isSung(before, words, after)
+  if (mark === '~~')
+    return (
+      (isCorrected || !isWithinWord(before, words, after)) &&
+      !isSung(before, words, after) &&
+      !isRange(before, words, after)
+    )
   if (mark.startsWith('**'))
     return (
       isPart ||
@@ -191,6 +215,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
       isCode(before, words, after),
       isSearched(before, words, after),
       refersToNote(before, words),
+      isKnitted(words, after),
     ].some(Boolean)
   )
     return false

@@ -6,6 +6,8 @@ import type MarkdownIt from 'markdown-it'
  */
 const ENDING = String.raw`\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)/[\w-])`
 const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
+/** "[官网](www.hotel.com)" */
+const BARE_ADDRESS = new RegExp(String.raw`^(?:www\.|[\w.-]+${ENDING})`, 'i')
 
 /**
  * Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". Behind a comma
@@ -15,12 +17,16 @@ const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
+const WORD_SIGN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`
 /**
- * "…/s/AbC123这期": an id has no Chinese in it. Names have ("/wiki/C语言", "/2026年报", "/v2报告.pdf"), and so have queries.
+ * "…/s/AbC123这期", "…?t=12m35s这里", "…#part2第三段", "…/BV1xx411c7mD/这里": an id has no Chinese in it. Names have ("/2026年报", "/v2报告.pdf",
+ * "/wiki/C语言"), and so has what is searched for ("?q=A4纸").
  */
-const BEHIND_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:[^\s?#]*/)?[\w-]*[a-z\d])(?<!/(?:wiki|item|tags?|topics?|search)/[\w-]*)(?=\p{Script=Han}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))`
+const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:\S*[/=#])?(?:[\w.%@-]*[a-z\d]|(?=\d*[a-z])(?=[a-z]*\d)\w{7,}/))`
+const IN_NAME = String.raw`(?<=/(?:wiki|zh-\w+|item|place|tags?|topics?|search)/[\w-]*|[?&](?:[kq]|kw|wd|\w*(?:addr|dest|key|name|query|text|title|word)\w*)=[^&]*)`
+const BEHIND_ID = String.raw`(?=${WORD_SIGN}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))${ENDS_ID}(?!${IN_NAME})`
 const END = new RegExp(
-  String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"|\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|\((?=\p{Script=Han}[^()]*\)$)(?<=[a-z\d]\()|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=${WORD_SIGN})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -70,11 +76,12 @@ const BESIDE_ADDRESS = new RegExp(
   [
     String.raw`[,;\u2010-\u9fff\udc00-\udfff\ufe0f-\uffef](?=https?://|www\.)`,
     String.raw`[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
-    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov))[\u4e00-\u9fff]`,
+    String.raw`(?<=@[\w.-]{1,64})[,;](?=[\w.+-]{1,64}@)`,
+    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov)|[a-z\d]:\d{2,5})(?:[|~\u2010-\u9fff\uac00-\ud7af]|[\ud83c-\ud83e].)`,
   ].join('|'),
   'gi',
 )
-const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
+const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ({ length }) => ' '.repeat(length))
 
 /** "w[i](x)" and "[&]()" call something: a link leads to a page or to a file. Of "[下载报告]()" the words stay. */
 const CALL = /\[(?:[&=*]?\w*(?:, ?[&=*]?\w+)*)\]\(\)|(?<=[\w)\]])\[[^\][\n]*\]\([^\s.:/#\\()]*\)/y
@@ -96,7 +103,7 @@ export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
     linkify[name] = (text) => find(partFromWords(text))
   }
   linkify.matchAtStart = (text) => {
-    const link = matchAtStart(text)
+    const link = matchAtStart(partFromWords(/^\S{0,2000}/.exec(text)![0]))
     return link && endBeforeSentence(goOnBehindFirstPage(link, text))
   }
   linkify.match = (text) =>
@@ -107,7 +114,9 @@ export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
     const token = tokens[index]!
     token.attrSet('target', '_blank')
     token.attrSet('rel', 'noopener noreferrer')
-    const address = token.attrGet('href')
+    const written = token.attrGet('href')
+    const address = written && BARE_ADDRESS.test(written) ? `http://${written}` : written
+    if (address) token.attrSet('href', address)
     if (!address || leadsIntoPrograms(address)) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
     return self.renderToken(tokens, index, options)
   }

@@ -37,8 +37,8 @@ const NARRATION = /^\u3000/m
 /** "单价*", "2.1**" */
 const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
 const refersToNote = ({ type, content }: Token): boolean => type === 'text' && REFERS_TO_NOTE.test(content)
-/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.", "* 表示 p<0.1，** 表示 p<0.05" */
-const NEXT_NOTE = /^[^*]*[\s，；、]\*\*+\s/
+/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.", "* 表示 p<0.1，** 表示 p<0.05", "* 为必填项" */
+const IS_NOTE = /^[^*]*[\s，；、]\*\*+\s|^(?:表示|代表|为必填)/
 interface Environment {
   isStory?: boolean
   /** What "* " begins. Whatever shows it first holds for the whole text. */
@@ -56,7 +56,7 @@ function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet
     if (!env.stars && token.content.includes('*') && token.children?.some(refersToNote)) env.stars = 'notes'
     if (token.type.endsWith('_list_open')) {
       open.push(token)
-      if (token.markup === '*') env.stars ??= NEXT_NOTE.test(tokens[index + 3]?.content ?? '') ? 'notes' : 'points'
+      if (token.markup === '*') env.stars ??= IS_NOTE.test(tokens[index + 3]?.content ?? '') ? 'notes' : 'points'
       const isNote = token.markup === '*' && env.stars === 'notes'
       if (token.type === 'ordered_list_open' || token.markup === '+' || isNote || env.isStory) meant.add(token)
     } else if (token.type.endsWith('_list_close')) {

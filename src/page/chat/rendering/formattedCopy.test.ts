@@ -40,6 +40,7 @@ it('reads like typed words for a customer, with addresses that can be opened', (
   expect(buildTypedCopy(letter).replace(/\s+/g, ' ')).toBe(
     '您的保单 33021900001234567890： 1. 在官网 https://ins.example.com/p?a=1&b=2#top 付款 2. ~~¥199~~ ¥129',
   )
+  expect(buildTypedCopy('官网www.example.com/报价可以下载')).toBe('官网www.example.com/报价可以下载')
   expect(buildTypedCopy('| | 2026 |\n|---|--:|\n| 图书<br>文具 | 30 |')).toBe('\t2026\n图书 文具\t30')
 })
 

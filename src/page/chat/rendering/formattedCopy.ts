@@ -1,5 +1,6 @@
 /** A reply as programs for writing and reckoning take it. */
 import { trimBlankLines } from '#shared/chat/text.ts'
+import { decodeLeniently } from '#shared/url.ts'
 import { prepareTables } from '../../text/copiedCells.ts'
 import { readMarkedText, writeOutLooks } from '../../text/copiedWords.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
@@ -15,6 +16,10 @@ export function buildFormattedCopy(text: string): string {
   return template.innerHTML
 }
 
+/** "www.example.com" says where it leads. */
+const isNamed = (link: HTMLAnchorElement, address = decodeLeniently(link.getAttribute('href')!)): boolean =>
+  link.textContent.includes('://') || address.replace(/^https?:\/\/|\/$/g, '') === link.textContent.replace(/\/$/, '')
+
 /** A reply as somebody would type it to a customer: its words without marks, and addresses that can be opened. */
 export function buildTypedCopy(text: string): string {
   const copied = document.createElement('div')
@@ -22,6 +27,6 @@ export function buildTypedCopy(text: string): string {
   for (const picture of copied.querySelectorAll('img[src^="http"]'))
     picture.replaceWith(` ${picture.getAttribute('src')} `)
   for (const link of copied.querySelectorAll<HTMLAnchorElement>('a[href^="http"]'))
-    if (!link.textContent.includes('://')) link.after(` ${link.getAttribute('href')} `)
+    if (!isNamed(link)) link.after(` ${link.getAttribute('href')} `)
   return trimBlankLines(readMarkedText(copied))
 }

@@ -147,7 +147,7 @@ export function useBubbleActions({
   }
 }
 
-/** "错题本.md" and "www.hotel.com" don't say where they are, but whoever wrote them knows it. */
+/** "错题本.md" doesn't say where it is, but whoever wrote it knows. */
 const describeDeadLink = (href: string) =>
   normalizeLocalFileLinkHref(href) ? '链接不完整，请让智能体给出完整的路径或网址' : '打开链接失败'
 
