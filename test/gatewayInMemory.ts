@@ -218,6 +218,21 @@ export function createGatewayInMemory(
     }
   }
 
+  /** Each key once. */
+  function inject(agentId: string, text: string, idempotencyKey: string): void {
+    const session = find(agentId)
+    if (!isUp || session.stored.some(({ message }) => message.idempotencyKey === idempotencyKey)) return
+    const message = store(session, {
+      role: 'assistant',
+      content: [{ type: 'text', text }],
+      stopReason: 'stop',
+      provider: 'diriduzu',
+      model: 'gateway-injected',
+      idempotencyKey,
+    })
+    tell('chat', { sessionKey: keyOf(agentId), agentId, runId: newId('inject-'), seq: 1, state: 'final', message })
+  }
+
   const methods: Record<string, (agentId: string, params: UnknownRecord) => object> = {
     'sessions.subscribe': () => ({ subscribed: true }),
     'chat.send'(agentId, { idempotencyKey, message }) {
@@ -249,6 +264,11 @@ export function createGatewayInMemory(
           __diriduzu: { id: each.id, recordTimestampMs: each.message.timestamp },
         })),
       }
+    },
+    'sessions.patch': () => ({ ok: true }),
+    'chat.inject'(agentId, { message, idempotencyKey }) {
+      inject(agentId, String(message), String(idempotencyKey))
+      return { ok: true }
     },
     'sessions.reset'(agentId) {
       const session = find(agentId)
@@ -457,18 +477,7 @@ export function createGatewayInMemory(
     /** Somebody else writes to the agent. */
     relay: (agentId: string, text: string) => begin(agentId, newId('relayed'), { content: [{ type: 'text', text }] }),
     /** What a scheduled task did is told in the chat, whatever goes on there. */
-    inject(agentId: string, text: string) {
-      if (!isUp) return
-      const message = store(find(agentId), {
-        role: 'assistant',
-        content: [{ type: 'text', text }],
-        stopReason: 'stop',
-        provider: 'diriduzu',
-        model: 'gateway-injected',
-        idempotencyKey: newId('cron'),
-      })
-      tell('chat', { sessionKey: keyOf(agentId), agentId, runId: newId('inject-'), seq: 1, state: 'final', message })
-    },
+    inject: (agentId: string, text: string) => inject(agentId, text, newId('cron')),
     /** The gateway asks the agent by itself whether there is something to do. */
     beat: (agentId: string, steps: readonly Step[]) =>
       begin(agentId, newId('beat'), { content: [{ type: 'text', text: HEARTBEAT }] }, { steps, isAsked: false }),

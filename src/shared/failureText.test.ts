@@ -9,6 +9,7 @@ it.each([
   ['connect ECONNREFUSED 127.0.0.1:18789', '后台服务没有响应，请稍后重试'],
   ['gateway request timeout: tasks.cancel', '后台服务没有响应，请稍后重试'],
   ['Gateway RPC 请求超时：cron.list', '后台服务没有响应，请稍后重试'],
+  ['执行失败：the run was stopped', '执行失败：中途被停止了，请查看已经完成的部分后重新执行'],
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
   ['net::ERR_CONNECTION_TIMED_OUT', '请求超时，请检查网络后重试'],
   ['下载失败：certificate is not yet valid', '下载失败：无法建立安全连接，请检查电脑的日期和时间'],

@@ -13,6 +13,8 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\b(?:gateway request timeout\b|Gateway RPC 请求超时：)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\bthe gateway ended during the run\b`, '后台服务在执行途中停止了，请查看已经完成的部分后重新执行'],
+  // By a sign-out, too.
+  [String.raw`\bthe run was stopped\b`, '中途被停止了，请查看已经完成的部分后重新执行'],
   [String.raw`\b\w+ runtime 未就绪[^。\n]*`, '后台服务还没有装好，请重新启动客户端'],
   // Of models: each maker has words of its own, and most begin with a number.
   [

@@ -62,7 +62,8 @@ it('a film goes online and is shown; the last card of a page leads to the page b
   await page.getByText('已下载到 createContent/download/tutorial.webm').waitFor()
   const content = path.join(machine.home, '.quelagent', 'workspace', 'createContent')
   expect(fs.readdirSync(path.join(content, 'download'))).toEqual(['tutorial.webm'])
-  expect(machine.opened()).toHaveLength(1)
+  // The client waits three seconds for the system's opener; a busy machine may start it later.
+  await expect.poll(machine.opened).toHaveLength(1)
 
   await page.keyboard.press('Escape')
   await page.getByRole('region', { name: '产物' }).getByText('download').click()

@@ -1,8 +1,10 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
 import { runApart } from './apart.ts'
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'apart-'))
@@ -31,4 +33,22 @@ it('the host lives on when a script eats all memory, breaks its process, or neve
     runApart(scriptOf('stay', 'for (;;);'), {}, { timeoutMs: 1000 }),
   ].map((run) => run.catch((error: Error) => error.message))
   expect(await Promise.all(failures)).toEqual(['后台处理意外中止', '后台处理意外中止', '处理超时'])
+})
+
+it('a script that never ends goes with a host that is killed', async () => {
+  const note = path.join(folder, 'pid')
+  const stay = scriptOf(
+    'outlive',
+    `process.getBuiltinModule('node:fs').writeFileSync(job.note, String(process.pid))
+    process.kill(process.ppid, 'SIGKILL')
+    for (;;);`,
+  )
+  const host = path.join(folder, 'host.mjs')
+  const apart = JSON.stringify(new URL('./apart.ts', import.meta.url).href)
+  const job = JSON.stringify({ note })
+  fs.writeFileSync(host, `import { runApart } from ${apart}\nrunApart(new URL('${stay}'), ${job})`)
+  expect(await once(spawn(process.execPath, [host]), 'exit')).toEqual([null, 'SIGKILL'])
+  const pid = Number(fs.readFileSync(note, 'utf8'))
+  expect(process.kill(pid, 0)).toBe(true)
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), { timeout: 20_000 })
 })

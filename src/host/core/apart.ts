@@ -1,6 +1,7 @@
 import { getCompileCacheDir } from 'node:module'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
+import { Worker } from 'node:worker_threads'
 import { messageOf } from './failures.ts'
 import { machine } from './machine.ts'
 
@@ -53,8 +54,15 @@ export const runApart = <Result>(
     worker.stdin!.end(bytes)
   })
 
+/** Systems tell that a parent has gone either by another parent's id, or by none that answers to the old one. */
+const WATCH = `const { workerData: parent } = require('node:worker_threads')
+const isThere = () => { try { return process.ppid === parent && process.kill(parent, 0) } catch { return false } }
+setInterval(() => isThere() || process.kill(process.pid, 'SIGKILL'), 1000)`
+
 /** In a script of `runApart`: does the job that it was started for. */
 export function workApart<Job extends object>(work: (job: Job) => unknown): void {
+  // A killed host sets no limit any more, and a file that never ends leaves this thread no moment to notice.
+  new Worker(WATCH, { eval: true, workerData: process.ppid }).unref()
   const answer = (told: Answer) => process.send!(told, undefined, undefined, () => process.exit())
   process.once('message', (message) => {
     const { job, hasBytes } = message as { job: Job; hasBytes: boolean }

@@ -86,9 +86,15 @@ function readReporterOf(stored: unknown): string {
   )
 }
 
+const CUT_REPLY = 'cut:'
+/** The key under which the gateway is given what was read of a reply that it lost. */
+export const nameCutReply = (id: string): string => `${CUT_REPLY}${id}`
+
 /** Half an amount looks like a whole one: whoever reads a stopped reply the next day must know. */
 export const isStoppedReply = (message: UnknownRecord): boolean =>
-  message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
+  message.isStopped === true ||
+  readText(message.idempotencyKey).startsWith(CUT_REPLY) ||
+  resolveAssistantTerminal(message)?.outcome === 'aborted'
 
 /**
  * What a message tells only together with those before it. Of work that nobody asked for, such as a heartbeat, no more

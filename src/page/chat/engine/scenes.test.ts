@@ -8,8 +8,10 @@ import { createPinia, setActivePinia } from 'pinia'
 import { effectScope } from 'vue'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { normalizeChatMessagesForSession } from '#host/chat/normalizeMessage.ts'
+import { installCronRuntimeGuards } from '#host/cron/schedulerEdits.ts'
 import type { ChatAttachment, ChatMessage } from '#shared/chat/record.ts'
 import { startGateway } from '../../../../standins/gateway/harness.ts'
+import { copyGatewayPackage } from '../../../../test/gatewayPackageFixture.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { useConnection } from '../../gateway/connection.ts'
 import { useUserStore } from '../../session/user.ts'
@@ -580,9 +582,13 @@ test('a turn of more messages than the history shows leaves no hole', async () =
 
 test('the gateway dies in the middle of a reply and in a tool, and comes back', async () => {
   const port = Number(new URL(gateway.url).port)
+  // As the client runs it: what is told under a key is written once.
+  const packageRoot = copyGatewayPackage(path.join(gateway.home, 'runtime'))
+  installCronRuntimeGuards(packageRoot)
   const restart = async () => {
     gateway = await startGateway({
       home: gateway.home,
+      entry: path.join(packageRoot, 'diriduzu.mjs'),
       config: { gateway: { port }, tools: { profile: 'full' }, agents: { list: [{ id: 'main' }, { id: 'writer' }] } },
     })
     other = await gateway.connect({ identity: keys })
@@ -601,6 +607,23 @@ test('the gateway dies in the middle of a reply and in a tool, and comes back', 
       look().at(-1)?.endsWith('(unfinished)') &&
       isIdle(),
   )
+  // The agent knows what it had said, and so does whoever reads it the next day.
+  await reply(0, { text: 'it was dark.' })
+  await say('Go on')
+  await until(() => isSettled() && count('it was dark.') === 1)
+  const { messages } = await readStored('main')
+  expect(messages.slice(-4).map(({ text, isStopped }) => [text.slice(0, 16), isStopped])).toEqual([
+    ['Read to me', undefined],
+    ['These words were', true],
+    ['Go on', undefined],
+    ['it was dark.', undefined],
+  ])
+  expect(look().slice(-4)).toEqual([
+    'user: Read to me',
+    expect.stringMatching(/^assistant: These words were read.*stopped/),
+    'user: Go on',
+    'assistant: it was dark.',
+  ])
 
   // The gateway took the message, and lost it before it was written down.
   await reply(0, { waitMs: 60_000 })
@@ -647,7 +670,7 @@ test('the gateway dies in the middle of a reply and in a tool, and comes back', 
   await until(() => count('This will take long.') === 1)
   expect([engine.sending.chatComposerDisabled.value, count('…')]).toEqual([false, 0])
   const read = look()
-  expect(read[read.indexOf('user: Read to me') + 1]).toMatch(/^assistant: These words were read.*unfinished/)
+  expect(read[read.indexOf('user: Read to me') + 1]).toMatch(/^assistant: These words were read.*stopped/)
 }, 60_000)
 
 // The last one: from now on, each history is long.

@@ -15,6 +15,7 @@ import { prependPreferredSkillsInstruction } from '#shared/chat/envelopes/skills
 import { buildUserTurnText } from '#shared/chat/envelopes/turn.ts'
 import type { UserTurn } from '#shared/chat/envelopes/turn.ts'
 import type { ChatAttachment, PageChatMessage, PreferredSkill } from '#shared/chat/record.ts'
+import { nameCutReply } from '#shared/chat/runEnds.ts'
 import { trimBlankLines } from '#shared/chat/text.ts'
 import { GatewayError, isGatewayConnectionError } from '#shared/gateway/errors.ts'
 import { isPrimaryAgentRecord } from '../../agents/agentFace.ts'
@@ -32,6 +33,7 @@ import type { HistoryProof } from './refresh.ts'
 import { recordSentPictures } from './sentPictures.ts'
 import { addressSession } from './stop.ts'
 import type { OwnWord } from './types.ts'
+import { findLostReplies } from './words.ts'
 
 export type SendRequest = ChatRequest & {
   attachments?: readonly ChatAttachment[]
@@ -196,6 +198,21 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
         'not-connected',
         localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'),
       )
+    await giveLostReplies(agentId)
+  }
+
+  /** "Go on" means what the user has read: the agent has to know it, too. */
+  async function giveLostReplies(agentId: string): Promise<void> {
+    const lost = findLostReplies(of(agentId))
+    if (lost.length === 0) return
+    const address = { sessionKey: of(agentId).sessionKey, agentId }
+    try {
+      await connection.request('sessions.patch', { key: address.sessionKey, agentId })
+      for (const { id, text } of lost)
+        await connection.request('chat.inject', { ...address, message: text, idempotencyKey: nameCutReply(id) })
+    } catch (error) {
+      console.warn('[quelvar] the agent does not know what it had begun to say:', error)
+    }
   }
 
   /** The stop was quicker than the message. */

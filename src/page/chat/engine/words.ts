@@ -190,6 +190,16 @@ export function settleWords(
   return { messages, words: left }
 }
 
+/** What was read of the last reply, and is in no transcript because the gateway went down under it. */
+export function findLostReplies({ messages, words }: Conversation): OwnWords {
+  const asked = messages.findLastIndex(({ role }) => role === 'user')
+  const turn = new Set(messages.slice(Math.max(0, asked)).map(({ id }) => id))
+  return words.filter(
+    ({ role, text, unfinished, standsAfter = '' }) =>
+      role === 'assistant' && text && unfinished && turn.has(standsAfter),
+  )
+}
+
 /** The last question, which nobody answered, and which nobody is at work on. */
 export function noteUnanswered(messages: Messages, words: OwnWords, runId: string, at: number): OwnWords {
   const last = messages.at(-1)
