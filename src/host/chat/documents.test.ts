@@ -288,7 +288,22 @@ describe('PDF files', () => {
       [put('s', 82.6, 706.8), put(String.raw`\326`, 78, 689.6), put('n', 87, 690.4, 11.5)],
       [bar(84.6, 701, 9.6), bar(77, 703.2, 18.5)],
     )
-    expect((await parse('误差.pdf', makePdf([[root]], { font: 'Symbol' }))).data!.sections[0]!.text).toBe('σ/√(ν)')
+    const cubeRoot = draw(
+      [
+        put(String.raw`6\270`, 50, 700),
+        put('3', 64, 707.5),
+        put('4', 64, 692.5),
+        put('=', 75, 700),
+        put('3', 84, 706, 7),
+        put(String.raw`\326`, 83, 700),
+        put('512', 90, 700.8, 11.5),
+      ],
+      // The line of the fraction begins right over the end of another root.
+      [bar(63, 703.9, 8), bar(89.6, 710, 18), bar(63, 670, 18)],
+    ).replace('ET', `${put(String.raw`\326`, 56.4, 660)} ${put('64', 64, 660.8, 11.5)} ET`)
+    const read = async (page: string) =>
+      (await parse('误差.pdf', makePdf([[page]], { font: 'Symbol' }))).data!.sections[0]!.text
+    expect([await read(root), await read(cubeRoot)]).toEqual(['σ/√(ν)', '6÷ (3/4) =³√(512)\n√(64)'])
   })
   it('have numbers whole that their cells cut, and lists as they are', async () => {
     const cells = [
@@ -428,6 +443,11 @@ describe('PDF files', () => {
       signs('\uf0fe\uf0b1', 'OpenSymbol'),
       signs('\uf052', 'Wingdings2'),
     ]).toEqual(['μ', '☑±', '☑'])
+    // Writer has one font for all of them, and draws an empty frame for what a font lacks, whether it was ticked or not.
+    const drawn = (str: string, width: number) => ({ str, width, transform: [10, 0, 0, 10, 0, 0] })
+    const printed = [drawn('\uf052', 9.2), drawn('\uf0a3', 8.9), drawn('\uf0a3', 7.9), drawn('\uf06c', 5.5)]
+    const written = writeOutSymbols([...printed, { ...drawn('男\uf052女', 30), fontName: 'Song' }], () => 'OpenSymbol')
+    expect(written.map(({ str }) => str)).toEqual(['☑', '☐', '≤', 'λ', '男\ufffd女'])
   })
   it.each([
     ['some names', [], ['1 0', '3 0']],
@@ -760,6 +780,7 @@ describe('PDF files', () => {
     for (const lines of [
       '姓名：张伟@50 性别：男@150 年龄：30@250\n电话：138@50 单位：无@150 职务：无@250',
       '1. 下列各数中，比三大而比五小的整数是哪一个？@50\nA. 3@50 B. 4@150 C. 5@250\n2. 下列各数中，比四大而比六小的整数是哪一个？@50\nA. 4@50 B. 5@150 C. 6@250',
+      '4.@50 若某数的平方等于四则它为几@71\n5.@50 单项式的系数是什么@71\n三、解答题@50\n6.@50 计算：(1) 2+3@71 (2) 4×5@180\n7.@50 解方程@71',
       'the words@50 of a justified@105 line@200\nstand@50 further@85 apart than@130 others@200',
       '左栏的文字在这里@50 右栏的文字在这里@250\n左栏继续@50 右栏继续@250\n左栏完@50 右栏完@250',
     ])

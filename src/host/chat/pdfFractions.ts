@@ -1,4 +1,5 @@
 import { joinFormulas } from '#shared/formulaSigns.ts'
+import { raiseSigns } from '#shared/raisedSigns.ts'
 import { divide } from '../core/wordEquations.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
@@ -64,13 +65,17 @@ function writeHalf(words: readonly PlacedWord[]): string {
   }, '')
 }
 
-/** What stands under the line that a root has. */
-function findRoot(bar: Ruling, near: readonly PlacedWord[]): Fraction | undefined {
-  const root = near.find(
-    ({ item, end, foot, size }) =>
-      item.str!.trim() === '√' && Math.abs(bar.start - end) < SEAM * size && bar.height > foot + HIGHEST_MIDDLE * size,
+/** What stands under the line that a root has, and the small figure over the root itself: "³√(8)". */
+function findRoot(bar: Ruling, near: readonly PlacedWord[], across: readonly Ruling[]): Fraction | undefined {
+  const isLineOf = ({ start, height }: Ruling, { end, foot, size }: PlacedWord) =>
+    Math.abs(start - end) < SEAM * size && height > foot + HIGHEST_MIDDLE * size
+  const root = near.find((word) => word.item.str!.trim() === '√' && isLineOf(bar, word))
+  // A fraction in the line above may begin at the same place.
+  if (!root || across.some((other) => other.height < bar.height - 1 && isLineOf(other, root))) return undefined
+  const degree = near.find(
+    ({ start, end, foot, size }) =>
+      size < SMALLEST * root.size && start > root.start - 1 && end < root.end && foot > root.foot && foot < bar.height,
   )
-  if (!root) return undefined
   const inside = near.filter(
     ({ start, end, foot, size }) =>
       start > bar.start - MARGIN * size &&
@@ -84,12 +89,12 @@ function findRoot(bar: Ruling, near: readonly PlacedWord[]): Fraction | undefine
   return {
     item: {
       ...bases[0]!.item,
-      str: `√(${writeHalf(inside)})`,
+      str: `${raiseSigns(degree?.item.str!.trim() ?? '')}√(${writeHalf(inside)})`,
       width: bar.end - root.start,
       transform: bases[0]!.item.transform!.with(4, root.start),
       reach: { start: Math.min(root.foot, bases[0]!.foot), end: bar.height },
     },
-    parts: [root, ...inside].map((word) => word.item),
+    parts: [...(degree ? [degree] : []), root, ...inside].map((word) => word.item),
   }
 }
 
@@ -169,6 +174,16 @@ function joinSeam(last: PdfTextItem, next: PdfTextItem): PdfTextItem[] {
   return [{ ...last, hasEOL: false }, ...(isApart ? [{ ...blank, hasEOL: false }] : [])]
 }
 
+/** "6÷(3/4)" is 8, and 6÷3/4 would be a half. */
+function encloseDivisors(items: readonly Piece[]): readonly Piece[] {
+  let before = ''
+  return items.map((item) => {
+    const isDivisor = item.reach && /÷\s*$/.test(before) && item.str!.includes('/')
+    if (isWord(item) || item.hasEOL) before = item.hasEOL ? '' : item.str!
+    return isDivisor ? { ...item, str: `(${item.str})` } : item
+  })
+}
+
 /** Fractions as people type them: "3/4" in place of a 3 in one line and a 4 in the next. */
 export function writeOutFractions(
   items: readonly Piece[],
@@ -184,11 +199,11 @@ export function writeOutFractions(
   // A fraction within another has the shorter line.
   for (const bar of rulings.across.toSorted((one, other) => one.end - one.start - other.end + other.start)) {
     const near = findWords(bar.height)
-    const found = findRoot(bar, near) ?? findFraction(bar, near, rulings.upright)
+    const found = findRoot(bar, near, rulings.across) ?? findFraction(bar, near, rulings.upright)
     if (found?.parts.some((part) => fractions.has(part))) continue
     for (const part of found?.parts ?? []) fractions.set(part, found!.item)
   }
-  if (fractions.size === 0) return { items, rulings }
+  if (fractions.size === 0) return { items: encloseDivisors(items), rulings }
 
   const written: Piece[] = []
   const known = new Set<Piece>()

@@ -20,6 +20,7 @@ import { findStrikes, findUnderlined } from './pdfMarks.ts'
 import { writeOutNotes } from './pdfNotes.ts'
 import { joinOpenCells, mayGoOn } from './pdfOpenCells.ts'
 import type { PdfPage } from './pdfOverleaf.ts'
+import { joinReadings } from './pdfReadings.ts'
 import { listRulings, listStarts } from './pdfRulings.ts'
 import { closeSpread } from './pdfSpread.ts'
 import { writeOutSymbols } from './pdfSymbols.ts'
@@ -59,7 +60,7 @@ async function writeOutPage(
   const laidOver = await page.getAnnotations().catch(() => [])
   const nameFont = (font: string): string | undefined =>
     page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
-  const inPlace = putDropCapsBack(writeOutSymbols(words, nameFont))
+  const inPlace = putDropCapsBack(joinReadings(writeOutSymbols(words, nameFont)))
   const { items, rulings } = writeOutFractions(inPlace, listRulings(drawing, OPS))
   const marks = [
     ...laidOver,

@@ -6,6 +6,8 @@ import { coverAll, LEAST_OVERLAP, meet, type Span } from './pdfSpans.ts'
 /** Words with no wide gap between them. They may belong to several columns all the same: "苏州机械有限公司 88,000.00". */
 export interface Cell {
   line: number
+  /** A question or clause with its number, and no cell of a table. */
+  isItem?: boolean
 }
 
 export interface Word extends Span {
@@ -37,11 +39,18 @@ const CODE = /^\d{8,}$/
 const AMOUNT = /^[-+(]?[¥￥$€]?[\d,]+\.\d\d\)?$/
 
 /** Before the items of a list. */
-const BULLET = /^[•▪◦‣●■◆➢➤]$/
+const BULLET = /^[•▪◦‣●■◆❖➢➤⚫◼⮚]$/
+/** "3.", "(a)", which can also be the first cell of a row. */
+const NUMBER = new RegExp(String.raw`${BULLET.source}|^[(（]?(?:\d{1,2}|\p{L})[.．、)）]$`, 'u')
 
 const placeOf = ({ start }: Pick<Span, 'start'>) => Math.round(start)
 
-export function readRow(pieces: readonly PdfTextItem[], line: number, starts: readonly number[] = []): Row {
+export function readRow(
+  pieces: readonly PdfTextItem[],
+  line: number,
+  starts: readonly number[] = [],
+  point = BULLET,
+): Row {
   const words: Word[] = []
   let isApart = true
   for (const piece of pieces) {
@@ -53,17 +62,17 @@ export function readRow(pieces: readonly PdfTextItem[], line: number, starts: re
       const start = startOf(piece) + scale * measure(str.slice(0, index))
       const end = start + scale * measure(text)
       const last = words.at(-1)
+      const isBehindPoint = last && words.length === 1 && point.test(last.text)
+      if (isBehindPoint && point === NUMBER) last.cell.isItem = true
       const areAmounts = last && AMOUNT.test(last.text) && AMOUNT.test(text)
       // "（    ）" is to be filled in.
       const isNear =
         last &&
         !areAmounts &&
         !(index === 0 && piece.beginsCell) &&
-        !(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
-        (index > 0 ||
-          start - last.end < NARROWEST_GAP * size ||
-          /[（(]$/.test(last.text) ||
-          (words.length === 1 && BULLET.test(last.text)))
+        (isBehindPoint ||
+          (!(index === 0 && starts.includes(Math.round(start)) && Math.abs(start - last.end) > SEAM * size) &&
+            (index > 0 || start - last.end < NARROWEST_GAP * size || /[（(]$/.test(last.text))))
       if (isNear && index === 0 && !isApart) Object.assign(last, { text: last.text + text, end })
       else words.push({ text, start, end, base: transform![5]!, size, cell: isNear ? last.cell : { line } })
       isApart = false
@@ -96,9 +105,21 @@ function joinJustified(rows: readonly Row[]): Row[] {
   })
 }
 
+/** The questions of an exam would pass for rows: most of them have nothing beside them but their number. */
+function findPoint(rows: readonly Row[]): RegExp {
+  const numbered = rows.filter(([first, second]) => second && NUMBER.test(first!.text) && first!.cell !== second.cell)
+  const alone = numbered.filter((row) => {
+    const [, text] = row
+    const isBeside = (other: Row) => other !== row && Math.abs((other[0]?.base ?? Infinity) - text!.base) < 1
+    return row.every(({ cell }, at) => at === 0 || cell === text!.cell) && !rows.some(isBeside)
+  })
+  return alone.length > numbered.length / 2 ? NUMBER : BULLET
+}
+
 /** The lines of a page. Where several names begin at exactly the same place, a column does, even if a long name before touches it. */
 export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
-  const words = lines.map((line, at) => readRow(line, at))
+  const point = findPoint(lines.map((line, at) => readRow(line, at)))
+  const words = lines.map((line, at) => readRow(line, at, [], point))
   const first = new Set(words.flatMap((row) => row.filter(({ cell }, at) => cell !== row[at - 1]?.cell).map(placeOf)))
   const pieces = lines.flatMap((line) => {
     const row = line.filter(({ str }) => str?.trim())
@@ -120,7 +141,7 @@ export function readRows(lines: readonly (readonly PdfTextItem[])[]): Row[] {
   })
   const rows = lines.map((line, at) => {
     let isInColumn = false
-    return readRow(line, at, starts).map((word, index, row) => {
+    return readRow(line, at, starts, point).map((word, index, row) => {
       if (word.cell !== row[index - 1]?.cell) isInColumn = starts.includes(placeOf(word))
       const beside = row[index + 1]
       const next = isInColumn ? starts.filter((place) => place > word.start + word.size / 2) : []

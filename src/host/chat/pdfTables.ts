@@ -43,6 +43,8 @@ const hasWideGap = (row: Row) => row.some(({ start, size }, at) => at > 0 && sta
 /** "姓名：张伟   性别：男" */
 const isForm = (row: Row) => row.filter(({ text }) => /[^\d\s][:：]/.test(text)).length > 1
 
+const isItem = (row: Row) => row[0]?.cell.isItem === true && countCells(row) === 1
+
 const findColumns = (columns: readonly Column[], word: Span & { size: number }) =>
   columns.filter((column) => meet(column, word, word.size))
 const countColumns = (row: Row, columns: readonly Column[]) =>
@@ -93,7 +95,7 @@ function isAboveCells(rows: readonly Row[], place: number, columns: readonly Col
 }
 
 function findTables(lines: readonly Row[], before: readonly Column[] | undefined): Table[] {
-  const rows = lines.map((row) => (isForm(row) ? [] : row))
+  const rows = lines.map((row) => (isForm(row) || isItem(row) ? [] : row))
 
   const tables: Table[] = before ? [{ columns: before, places: [], isFromPageBefore: true }] : []
   /** Whether the line belongs to the table. */
@@ -116,15 +118,19 @@ function findTables(lines: readonly Row[], before: readonly Column[] | undefined
     table.places.push(at)
     return true
   }
+  let isOver = false
   for (const [at, row] of rows.entries()) {
     const last = tables.at(-1)
-    if ((last && take(last, at)) || countCells(row) < LEAST_COLUMNS) continue
+    // The answers to the next question are another table.
+    isOver ||= isItem(lines[at]!)
+    if ((last && !isOver && take(last, at)) || countCells(row) < LEAST_COLUMNS) continue
     const columns = addRow([], row)
     if (!columns) continue
     const table: Table = { columns, places: [at] }
     for (let above = at - 1; above >= 0 && !last?.places.includes(above) && take(table, above);) above -= 1
     table.places.reverse()
     tables.push(table)
+    isOver = false
   }
   return tables.flatMap(({ columns: found, places, isFromPageBefore }) => {
     const whole = places.filter((at) => isWhole(rows[at]!, found))
@@ -250,6 +256,7 @@ export function writeOutTables(
 ): Map<number, string> {
   before.page = (before.page ?? 0) + 1
   const drawn = dropPageNumber(readRows(lines), before.page)
+  const items = drawn.flatMap((row, at) => (isItem(row) ? [at] : []))
   const texts = new Map<number, string>()
   const overleaf = before.columns
   before.columns = undefined
@@ -277,7 +284,12 @@ export function writeOutTables(
         start < width.end &&
         base > height.start - MARGIN * size &&
         base < height.end + MARGIN * size)
-    const inside = drawn.flatMap((row, at) => (row.length > 0 && row.every(isInside) && !texts.has(at) ? [at] : []))
+    /** What goes on behind the next clause is none of the table. */
+    const isBehindItem = (at: number) =>
+      items.some((item) => item === at || (at < first ? item > at && item < first : item > last && item < at))
+    const inside = drawn.flatMap((row, at) =>
+      row.length > 0 && row.every(isInside) && !isBehindItem(at) && !texts.has(at) ? [at] : [],
+    )
     const groups = joinLines(drawn, inside, found, rulings, height, places.length === 1 ? first : undefined).filter(
       (group) => meet(group.height, height, 0),
     )

@@ -337,6 +337,7 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
     `<w:p>${[
       String.raw`EQ \* jc2 \* "Font:MS 明朝" \* hps10 \o\ad(\s\up 9(かし),瑕疵)`,
       String.raw`eq \o\ac(○,印)`,
+      String.raw`eq \o\ac(○,12)`,
       String.raw` EQ \f(a&amp;b,2)\r(3,x)`,
       'PAGE',
     ]
@@ -349,7 +350,7 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
     `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
   ])
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/2 ³√(x)；\n\n600×300±2\n\n盖章处',
+    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；⑫；(a&b)/2 ³√(x)；\n\n600×300±2\n\n盖章处',
   )
 })
 

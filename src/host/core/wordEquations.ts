@@ -1,6 +1,7 @@
 /** An equation as one would type it: (a+b)/c, x², √(y). `joinFormulas` puts it into its line. */
 import { crownSigns, FUNCTION, hasFraction, GAP, joinFormulas, writeFraction } from '#shared/formulaSigns.ts'
 import { lowerSigns, raiseSigns, writeTolerances } from '#shared/raisedSigns.ts'
+import { writeNumber } from './wordNumbers.ts'
 import {
   findElement,
   isElement,
@@ -163,6 +164,7 @@ const SWITCHES: Readonly<Record<string, WriteSwitch>> = {
   },
   o: ([first = '', ...others], switches) => {
     const [second = ''] = others
+    if (first === '○' && /^(?:1?[1-9]|[12]0)$/.test(second)) return writeNumber(Number(second), 'decimalEnclosedCircle')
     if (/\\al/i.test(switches) && others.length === 1 && !PLACE.test(first)) return lower(second) + raise(first)
     if (!first.startsWith('^')) return others.reduce(putOver, first)
     return crownSigns(second, first.slice(1)) ?? `${second}（${first.slice(1)}）`
