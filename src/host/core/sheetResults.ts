@@ -24,6 +24,13 @@ const asksForToday = ({ Sheets }: WorkBook): boolean =>
     (Object.values(sheet) as CellObject[]).some((cell) => TODAY.test(cell?.f ?? '')),
   )
 
+const listHiding = ({ Sheets }: WorkBook) =>
+  new Set(
+    Object.keys(Sheets)
+      .filter((name) => Sheets[name]!['!rows']?.some((row) => row?.hidden))
+      .map((name) => name.toLowerCase()),
+  )
+
 const SUBTOTAL = /\bSUBTOTAL\(/i
 
 const readWhole = ({ read }: typeof SheetReader, file: Uint8Array): WorkBook =>
@@ -33,8 +40,6 @@ const readWhole = ({ read }: typeof SheetReader, file: Uint8Array): WorkBook =>
     sheetStubs: true,
     cellText: false,
     cellHTML: false,
-    // Tells which rows are hidden.
-    cellStyles: true,
     sheetRows: MOST_ROWS + 1,
   })
 
@@ -54,15 +59,13 @@ interface Formula {
   result?: Result
 }
 
-/** Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. */
-function createReckoner(workbook: WorkBook, isOfToday: boolean) {
+/**
+ * Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. `hiding` are sheets
+ * with hidden rows.
+ */
+function createReckoner(workbook: WorkBook, isOfToday: boolean, hiding: ReadonlySet<string>) {
   const sheets = new Map(
     Object.entries(workbook.Sheets).map(([name, sheet]) => [name.toLowerCase(), (sheet['!data'] ?? []) as Rows]),
-  )
-  const hiding = new Set(
-    Object.keys(workbook.Sheets)
-      .filter((name) => workbook.Sheets[name]!['!rows']?.some((row) => row?.hidden))
-      .map((name) => name.toLowerCase()),
   )
   const depth = Math.max(...[...sheets.values()].map((rows) => rows.length))
   const isStale = recalculates(workbook)
@@ -178,7 +181,7 @@ function showResult(cell: CellObject, result: number | string | boolean, { utils
 export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
   let known: ReturnType<typeof createReckoner> | undefined
   const isOfToday = asksForToday(workbook)
-  const open = () => (known ??= createReckoner(readWhole(reader, file), isOfToday))
+  const open = () => (known ??= createReckoner(readWhole(reader, file), isOfToday, listHiding(workbook)))
   return function writeResults(name: string, sheet: WorkSheet): void {
     const cells = Object.entries(sheet) as [string, CellObject][]
     for (const [address, cell] of cells) {
