@@ -414,6 +414,21 @@ describe('what the agent gets for a question', () => {
     const file = XLSX.write(XLSX.utils.book_new(sheet, '欠款'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
     expect((await parse('欠款.xlsx', file)).data!.sections.at(-1)!.head?.split('\n')[0]).toBe(head)
   })
+  it('finds one of many numbered clients, with the unit of the amounts and the names of two tables beside each other', async () => {
+    const rows = [...Array(300).keys()].map((at) => [`客户${at}五金店`, 65 + (at % 9), '', `${at}号厂`, (at * 37) % 99])
+    const sheet = XLSX.utils.aoa_to_sheet([
+      ['往来账款'],
+      ['编制单位：海曙商行', '', '', '单位：万元'],
+      ['应收', '', '', '应付'],
+      ['客户', '欠款', '', '供应商', '货款'],
+      ...rows,
+    ])
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '往来'), { type: 'buffer', bookType: 'xlsx' }) as Buffer
+    const documentChunks = buildDocumentChunks((await parse('往来.xlsx', file)).data!.sections)
+    const chosen = selectRelevantChunks({ documentChunks }, '客户165五金店的欠款是多少？', 1300)
+    const holder = chosen.find(({ text }) => text.includes('客户165五金店\t68'))
+    expect(holder?.head).toBe('单位：万元\n应收\t\t\t应付\n客户\t欠款\t\t供应商\t货款')
+  })
   it('finds who has "未交" for "谁还没交", and tells the department that stands once above its own sum', async () => {
     const rows = ['销售部', '市场部', '财务部'].flatMap((name) => [
       ...[...Array(300).keys()].map((at) => [at ? '' : name, `${name[0]}${at}`, 12.5, at === 200 ? '未交' : '已交']),

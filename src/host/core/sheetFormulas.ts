@@ -9,6 +9,7 @@ import {
   plus,
   readOne,
   toNumber,
+  unknown,
   UNKNOWN,
   type Area,
   type Operand,
@@ -25,11 +26,19 @@ export interface Reference {
   right: number
 }
 
+/** Where a formula stands. Rows and columns count from 0. */
+export interface Place {
+  /** In small letters. */
+  sheet: string
+  row: number
+  column: number
+}
+
 /** A cell, several, or whole columns, with the name of their sheet. What follows must not make another word of it. */
 const REFERENCE =
   /(?:('(?:[^']|'')+'|[\p{L}_][\p{L}\p{N}_.]*)!)?\$?([A-Z]{1,3})\$?(\d*)(?::\$?([A-Z]{1,3})\$?(\d*))?(?![\p{L}\p{N}_.(!:[#])/iuy
 const OTHERS =
-  /"(?:[^"]|"")*"|(?:\d+\.?\d*|\.\d+)(?:E[-+]?\d+)?|[A-Z][A-Z\d.]*(?=\()|TRUE|FALSE|<>|<=|>=|[-+*/^&=<>%(),]/iy
+  /"(?:[^"]|"")*"|(?:\d+\.?\d*|\.\d+)(?:E[-+]?\d+)?|[A-Z][A-Z\d.]*(?=\()|TRUE|FALSE|<>|<=|>=|[-+*/^&=<>%(),{};]/iy
 
 /** Where equal amounts are taken from each other at last, Excel shows no 0.0000000000018. */
 function dropResidue(result: Operand, from: Operand): Operand {
@@ -58,7 +67,7 @@ function readReference([, sheet, left, top, right = left, bottom]: RegExpExecArr
 
 export function parseFormula(
   text: string,
-  ownSheet: string,
+  own: Place,
   readCells: (reference: Reference) => Area,
 ): () => Exclude<Value, Fault> {
   let at = 0
@@ -68,7 +77,7 @@ export function parseFormula(
     while (/\s/.test(text.charAt(at))) at++
     REFERENCE.lastIndex = OTHERS.lastIndex = at
     const cells = REFERENCE.exec(text)
-    reference = cells ? readReference(cells, ownSheet) : undefined
+    reference = cells ? readReference(cells, own.sheet) : undefined
     token = (cells ?? OTHERS.exec(text))?.[0] ?? ''
     if (!token && at < text.length) throw UNKNOWN
     at += token.length
@@ -90,6 +99,36 @@ export function parseFormula(
   }
   const readArgument = (): Reckon => (token === ',' || token === ')' ? () => undefined : readLevel(0))
 
+  /** `{0,60;90,100}`: numbers and texts, in rows. */
+  function readWritten(): Reckon {
+    const rows: Value[][] = [[]]
+    while (token !== '}') {
+      next()
+      rows.at(-1)!.push(readOne(readOperand()()))
+      if (token === ';') rows.push([])
+      else if (token !== ',' && token !== '}') throw UNKNOWN
+    }
+    next()
+    const [{ length: columns }] = rows as [Value[]]
+    if (rows.some((row) => row.length !== columns)) throw UNKNOWN
+    return () => ({ values: rows.flat(), rows: rows.length, columns, isWritten: true })
+  }
+
+  /** "=ROW()-2" numbers the rows below a title. */
+  function readPlace(name: string): Reckon {
+    take('(')
+    const { top, bottom, left, right } = reference ?? {
+      top: own.row,
+      bottom: own.row,
+      left: own.column,
+      right: own.column,
+    }
+    if (reference) next()
+    take(')')
+    const [first, last] = name === 'ROW' ? [top, bottom] : [left, right]
+    return () => (first === last ? first + 1 : unknown())
+  }
+
   function readOperand(): Reckon {
     const written = token
     const cells = reference
@@ -102,6 +141,7 @@ export function parseFormula(
     if (/^[A-Z].*/i.test(written) && !cells && text.charAt(at) === '(') {
       const name = written.toUpperCase()
       next()
+      if (name === 'ROW' || name === 'COLUMN') return readPlace(name)
       const list = readList()
       take(')')
       return () => {
@@ -110,6 +150,7 @@ export function parseFormula(
         return reckon(...list)
       }
     }
+    if (written === '{') return readWritten()
     next()
     if (cells) return () => readCells(cells)
     if (written === '-') {

@@ -54,7 +54,34 @@ it.each<[string, string | undefined]>([
   ['EDATE(DATE(2027,1,31),1)-DATE(2027,2,27)+EOMONTH(DATE(2028,1,5),1)-DATE(2028,2,28)', '2'],
   ['DATEDIF(DATE(1990,3,16),DATE(2027,3,15),"Y")&"岁"&DATEDIF(DATE(2026,1,31),DATE(2027,3,1),"ym")', '36岁1'],
   ['TEXT(46402,"yyyy-mm")&TEXT(46402,"m月d日")&TEXT(7,"000")&TEXT(-1234.565,"#,##0.00")', '2027-011月15日007-1,234.57'],
-  ['TEXT(0.0725,"0.0%")&TEXT(46402,"aaaa")', undefined],
+  ['TEXT(0.0725,"0.0%")&TEXT(46402,"aaaa")&TEXT(46402,"yyyy-mm-dd aaaa")', '7.3%星期五2027-01-15 星期五'],
+  ['TEXT(46402,"aaa")', undefined],
+  [
+    'TEXT(351748,"[DBNum2]")&"元整"&TEXT(--TEXT("19900316","0-00-00"),"yyyy年m月d日")',
+    '叁拾伍万壹仟柒佰肆拾捌元整1990年3月16日',
+  ],
+  [
+    '"1,200.50"+"50%"&"/"&MONTH("2027-01-31 08:31")&"/"&DAYS("2027/3/1","2027/2/1")&"/"&("18:00"-"08:30")*24',
+    '1201/1/28/9.5',
+  ],
+  ['"2027-02-30"+1', undefined],
+  ['SUMPRODUCT((MONTH(C5:C8)=1)*(YEAR(C5:C8)=1900))&REPLACE("13993893153",4,4,"****")&ISODD("7")', '4139****3153TRUE'],
+  ['SUBTOTAL(9,C2:C4)&"/"&SUBTOTAL(103,A2:A5)&"/"&SUBTOTAL(9,C2:C3,G1:G2)', '8/4/12'],
+  ['MOD(TIME(6,15,0)-TIME(21,15,0),1)*24&"小时"&TEXT(TIME(9,5,0)-TIME(0,30,0),"h:mm")', '9小时8:35'],
+  ['DAYS(46402,46390)&CHOOSE(WEEKDAY(46402,2),"一","二","三","四","五")&NETWORKDAYS(46390,46402)', '12五10'],
+  ['ROW()&COLUMN()&ROW(A5)-ROW($A$1)', '164'],
+  ['LOOKUP(85,{0,60,80,90},{"不及格","及格","良","优"})&VLOOKUP(59,{0,"差";60,"好"},2)', '良差'],
+  ['LOOKUP(1,0/(A2:A5="皮带"),B2:B5)&XLOOKUP("链条",A:A,B:B,"没有")', '1.005没有'],
+  ['LOOKUP(1,0/(A2:A5="链条"),B2:B5)', '#N/A'],
+  ['ROUND(MAX((12000-5000)*{3,10,20}%-{0,210,1410},0),2)', '490'],
+  ['SUM(COUNTIF(A2:A5,{"轴承","皮带"}))&SUMPRODUCT(1/COUNTIF(A2:A5,A2:A5))', '24'],
+  [
+    'ROUND(-PMT(4.8%/12,12,12000),2)&"/"&ROUND(-IPMT(4.8%/12,2,12,12000),2)&"/"&ROUND(-PPMT(4.8%/12,2,12,12000),2)',
+    '1026.19/44.09/982.1',
+  ],
+  ['ROUND(STDEV(C2:C4),3)&"/"&STDEV.P(C2:C3)&"/"&CEILING(2.2,0.5)&"/"&FLOOR(2.8,0.5)', '1.528/1.5/2.5/2.5'],
+  ['SUBSTITUTE("¥1200","¥","")*1&TRIM("  甲  乙 ")&MID("A-203",FIND("-","A-203")+1,9)', '1200甲 乙203'],
+  ['TEXTJOIN("、",TRUE,A2:A4,G9)&SWITCH(C2,4,"四",5,"五","?")&IFNA(MATCH("链条",A:A,0),"无")', '轴承、皮带、垫片四无'],
   ['LEFT(A2)&MID("甲乙丙丁",2,2)&RIGHT(A3,1)&LEN(B2)', '轴乙丙带4'],
   ['IFS(C2>9,"多",C2>3,"够")', '够'],
   ['ISBLANK(C5)&ISNUMBER(B5)&ISERROR(1/C5)', 'TRUEFALSETRUE'],
@@ -65,7 +92,8 @@ it.each<[string, string | undefined]>([
   // Excel may show something else, or more is needed than the file has.
   ['SUM(B2:B4*C2:C4)', undefined],
   ['B2:B4*2', undefined],
-  ['"50%"*2', undefined],
+  ['"3/1"*1', undefined],
+  ['"¥30"*1', undefined],
   ['税率*2', undefined],
   ['MATCH(3,C2:C4)', undefined],
   ['INDEX(A2:C4,2)', undefined],
@@ -79,7 +107,9 @@ it.each<[string, string | undefined]>([
 ])('shows for =%s what Excel does, or the formula', (formula, shown) => {
   const sheet = makeSheet(ROWS)
   sheet.F1 = { t: 'n', v: '', f: formula }
-  sheet['!ref'] = 'A1:F5'
+  sheet.G1 = { t: 'n', v: '', f: 'SUBTOTAL(9,C2:C3)' }
+  sheet.G2 = { t: 'n', v: 7 }
+  sheet['!ref'] = 'A1:G5'
   const book = XLSX.utils.book_new(sheet, '报价')
   XLSX.utils.book_append_sheet(book, makeSheet([[5]]), '其他 表')
   XLSX.utils.book_append_sheet(book, makeSheet([[7]]), '其他')

@@ -3,7 +3,7 @@ import type { CellAddress, CellObject, ExcelDataType, WorkBook, WorkSheet } from
 import { leadsOut } from '#shared/chat/documentLinks.ts'
 import type { Formats } from './sheetFormats.ts'
 import { LINK_TARGET } from './sheetFunctions.ts'
-import { parseFormula, type Reference } from './sheetFormulas.ts'
+import { parseFormula, type Place, type Reference } from './sheetFormulas.ts'
 import { Fault, UNKNOWN, Unknown, type Area, type Value } from './sheetValues.ts'
 
 /** Programs write formulas without what they come to: Excel reckons them when it opens the sheet, and what is of today each time. */
@@ -18,11 +18,20 @@ const recalculates = ({ Workbook }: WorkBook): boolean =>
   /^(?:1|true)$/.test((Workbook as { CalcPr?: { fullCalcOnLoad?: string } } | undefined)?.CalcPr?.fullCalcOnLoad ?? '')
 
 /** "还剩几天": what the file has is of the day when it was saved, and Excel reckons it again each time. */
-const TODAY = /\bTODAY\(/i
+const TODAY = /\b(?:TODAY|NOW)\(/i
 const asksForToday = ({ Sheets }: WorkBook): boolean =>
   Object.values(Sheets).some((sheet) =>
     (Object.values(sheet) as CellObject[]).some((cell) => TODAY.test(cell?.f ?? '')),
   )
+
+const listHiding = ({ Sheets }: WorkBook) =>
+  new Set(
+    Object.keys(Sheets)
+      .filter((name) => Sheets[name]!['!rows']?.some((row) => row?.hidden))
+      .map((name) => name.toLowerCase()),
+  )
+
+const SUBTOTAL = /\bSUBTOTAL\(/i
 
 const readWhole = ({ read }: typeof SheetReader, file: Uint8Array): WorkBook =>
   read(file, {
@@ -44,14 +53,17 @@ type Result = Exclude<Value, undefined> | Unknown
 
 interface Formula {
   text: string | undefined
-  sheet: string
+  place: Place
   /** Whoever needs the result of one that was begun goes in a circle. */
   isBegun?: boolean
   result?: Result
 }
 
-/** Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. */
-function createReckoner(workbook: WorkBook, isOfToday: boolean) {
+/**
+ * Knows the whole workbook: a sum in the first sheet can be that of rows in the last one which nobody is shown. `hiding` are sheets
+ * with hidden rows.
+ */
+function createReckoner(workbook: WorkBook, isOfToday: boolean, hiding: ReadonlySet<string>) {
   const sheets = new Map(
     Object.entries(workbook.Sheets).map(([name, sheet]) => [name.toLowerCase(), (sheet['!data'] ?? []) as Rows]),
   )
@@ -60,9 +72,10 @@ function createReckoner(workbook: WorkBook, isOfToday: boolean) {
   const isMissing = ({ t, v }: CellObject) => t === 'z' || (isStale && v === 0)
   const formulas = new Map<CellObject, Formula>()
   for (const [sheet, rows] of sheets)
-    for (const cell of rows.flat())
-      if (cell && (cell.f || cell.F) && (isOfToday || isMissing(cell)))
-        formulas.set(cell, { text: cell.F ? undefined : cell.f, sheet })
+    for (const [row, cells] of rows.entries())
+      for (const [column, cell] of cells?.entries() ?? [])
+        if (cell && (cell.f || cell.F) && (isOfToday || isMissing(cell)))
+          formulas.set(cell, { text: cell.F ? undefined : cell.f, place: { sheet, row, column } })
   /** First these must be reckoned. */
   let missing: Formula[] = []
   /** "$A$1:$B$5000", where each row looks something up. */
@@ -89,10 +102,15 @@ function createReckoner(workbook: WorkBook, isOfToday: boolean) {
     if (cellsRead > MOST_READ) throw UNKNOWN
     if (known) return known
     const values: Value[] = []
+    const subtotals = new Set<number>()
     for (let row = top; row <= end; row++)
-      for (let column = left; column <= right; column++) values.push(readCell(rows[row]?.[column]))
+      for (let column = left; column <= right; column++) {
+        const cell = rows[row]?.[column]
+        if (cell?.f && SUBTOTAL.test(cell.f)) subtotals.add(values.length)
+        values.push(readCell(cell))
+      }
     if (missing.length > 0) throw UNKNOWN
-    const area = { values, rows: bottom - top + 1, columns, goesOn }
+    const area = { values, rows: bottom - top + 1, columns, goesOn, subtotals, hidesRows: hiding.has(sheet) }
     if (lastAreas.size >= MOST_AREAS) lastAreas.clear()
     if (values.length > 1) lastAreas.set(place, area)
     return area
@@ -101,7 +119,7 @@ function createReckoner(workbook: WorkBook, isOfToday: boolean) {
   function reckonOne(formula: Formula): Result {
     formula.isBegun = true
     try {
-      return parseFormula(formula.text ?? '', formula.sheet, readCells)() ?? 0
+      return parseFormula(formula.text ?? '', formula.place, readCells)() ?? 0
     } catch (error) {
       return error instanceof Fault ? error : UNKNOWN
     }
@@ -130,7 +148,8 @@ function createReckoner(workbook: WorkBook, isOfToday: boolean) {
       const result = wanted && reckonAll(wanted)
       return cell && !isMissing(cell) && isSame(cell, result) ? undefined : result
     },
-    reckonText: (sheet: string, text: string): Result | undefined => reckonAll({ text, sheet: sheet.toLowerCase() }),
+    reckonText: (sheet: string, { r, c }: CellAddress, text: string): Result | undefined =>
+      reckonAll({ text, place: { sheet: sheet.toLowerCase(), row: r, column: c } }),
   }
 }
 
@@ -162,12 +181,12 @@ function showResult(cell: CellObject, result: number | string | boolean, { utils
 export function prepareResults(reader: typeof SheetReader, file: Uint8Array, workbook: WorkBook) {
   let known: ReturnType<typeof createReckoner> | undefined
   const isOfToday = asksForToday(workbook)
-  const open = () => (known ??= createReckoner(readWhole(reader, file), isOfToday))
+  const open = () => (known ??= createReckoner(readWhole(reader, file), isOfToday, listHiding(workbook)))
   return function writeResults(name: string, sheet: WorkSheet): void {
     const cells = Object.entries(sheet) as [string, CellObject][]
-    for (const [, cell] of cells) {
+    for (const [address, cell] of cells) {
       const text = cell.f?.replace(LINK_FUNCTION, `${LINK_TARGET}(`)
-      const target = text && text !== cell.f ? open().reckonText(name, text) : ''
+      const target = text && text !== cell.f ? open().reckonText(name, reader.utils.decode_cell(address), text) : ''
       if (typeof target === 'string' && leadsOut(target)) cell.l = { Target: target }
     }
     // There, the days have other numbers.

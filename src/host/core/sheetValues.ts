@@ -9,6 +9,11 @@ export class Fault extends Error {}
 export class Unknown extends Error {}
 export const UNKNOWN = new Unknown()
 
+function fail(error: Error): never {
+  throw error
+}
+export const unknown = (): never => fail(UNKNOWN)
+
 /** An empty cell has none. */
 export type Value = number | string | boolean | Fault | undefined
 export interface Area {
@@ -19,6 +24,11 @@ export interface Area {
   goesOn?: boolean
   /** No cells, but what was reckoned from each of them: `A1:A9>60`. */
   isReckoned?: boolean
+  /** `{0,60,90}` stands in the formula itself, and all Excels take it and what is reckoned from it alike. */
+  isWritten?: boolean
+  /** Which of the cells are subtotals, and whether the sheet hides rows. */
+  subtotals?: ReadonlySet<number>
+  hidesRows?: boolean
 }
 export type Operand = Value | Area
 export type Reckon = () => Operand
@@ -42,15 +52,30 @@ export function readArea(operand: Operand): Area {
   return operand
 }
 
-const PLAIN_NUMBER = /^ *[-+]?\d+(?:\.\d+)? *$/
-export const isPlainNumber = (text: string) => PLAIN_NUMBER.test(text) && text.length <= 15
+/** More figures no sheet keeps. */
+const LONGEST_NUMBER = 15
+const NUMBER_TEXT = /^ *[-+]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?%? *$/
+const DAY_TEXT = /^ *((?:19|20)\d\d)([-/])(\d{1,2})\2(\d{1,2})(?= *$| +\d)/
+const TIME_TEXT = /^ *(\d{1,2}):([0-5]\d)(?::([0-5]\d))? *$/
+
+/** Online systems write "1,200.50", "2027-01-03 08:31" and "5%" as texts. Excel reckons with them as with numbers. */
+export function readFigures(text: string): number | undefined {
+  if (NUMBER_TEXT.test(text) && text.length <= LONGEST_NUMBER)
+    return Number(text.replace(/[,% ]/g, '')) / (text.includes('%') ? 100 : 1)
+  const [day = '', year, , month, date] = DAY_TEXT.exec(text) ?? []
+  const rest = text.slice(day.length)
+  const [time, hours = 0, minutes = 0, seconds = 0] = TIME_TEXT.exec(rest) ?? []
+  const begin = new Date(Date.UTC(Number(year), Number(month) - 1, Number(date)))
+  if (!(day || time) || (!time && rest.trim()) || (day && begin.getUTCDate() !== Number(date))) return undefined
+  const days = day ? begin.getTime() / 86_400_000 + 25_569 : 0
+  return days + (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400
+}
 
 export function toNumber(value: Value): number {
   const known = check(value)
   if (typeof known !== 'string') return Number(known ?? 0)
-  if (isPlainNumber(known)) return Number(known)
-  // "5%", "1,200" and "2027/1/3" are numbers, too, in one country or another.
-  throw /\p{N}/u.test(known) ? UNKNOWN : new Fault('#VALUE!')
+  // Of "3/1", "¥30" and "3,5", each country makes something else.
+  return readFigures(known) ?? fail(/\p{N}/u.test(known) ? UNKNOWN : new Fault('#VALUE!'))
 }
 
 export function toText(value: Value): string {
@@ -61,6 +86,9 @@ export function toText(value: Value): string {
   if (size >= 1e15 || (size > 0 && size < 1e-4)) throw UNKNOWN
   return String(Number(known.toPrecision(15)))
 }
+
+export const readNumber = (reckon: Reckon | undefined) => toNumber(readOne(reckon!()))
+export const readString = (reckon: Reckon | undefined) => toText(readOne(reckon!()))
 
 export function toTruth(value: Value): boolean {
   const known = check(value)
@@ -133,14 +161,25 @@ export function haveSameSize(areas: readonly Area[]): void {
   if (areas.some(({ rows, columns }) => rows !== first!.rows || columns !== first!.columns)) throw UNKNOWN
 }
 
-/** With several cells, one by one, which only SUMPRODUCT asks for. */
+/** `0/(A1:A9="滨江店")`: LOOKUP passes over those that fail. */
+function keepFault(reckon: () => Value): Value {
+  try {
+    return reckon()
+  } catch (error) {
+    if (error instanceof Fault) return error
+    throw error
+  }
+}
+
+/** With several cells, one by one, which only SUMPRODUCT and LOOKUP ask for. */
 export function apply(operator: Operator, a: Operand, b: Operand): Operand {
-  const areas = [a, b].filter(isArea).filter((area) => area.isReckoned || area.values.length !== 1)
+  const areas = [a, b].filter(isArea).filter((area) => area.isReckoned || area.isWritten || area.values.length !== 1)
   if (areas.length === 0) return operator(readOne(a), readOne(b))
   haveSameSize(areas)
   if (areas.some((area) => area.goesOn)) throw UNKNOWN
   const pick = (operand: Operand, at: number) =>
     isArea(operand) && areas.includes(operand) ? operand.values[at] : readOne(operand)
-  const values = areas[0]!.values.map((_, at) => operator(pick(a, at), pick(b, at)))
-  return { ...areas[0]!, values, isReckoned: true }
+  const values = areas[0]!.values.map((_, at) => keepFault(() => operator(pick(a, at), pick(b, at))))
+  const isWritten = areas.every((area) => area.isWritten)
+  return { ...areas[0]!, values, isReckoned: !isWritten, isWritten }
 }

@@ -20,16 +20,19 @@ const ROW_WEIGHT = 5
 /** "8月", and what is too short for a word: "6号楼". */
 const SHORT_FIGURE = /(?<!\d)(?:(?:1[0-2]|0?[1-9]) ?月|\d(?!\d))/g
 
+/** A figure with what stands beside it: of "客户65" and "17号楼", a table of sums holds 65 and 17 in many rows. */
+const NAMED_FIGURES = [/\p{Script=Han}\d{2,}/gu, /\d{2,}\p{Script=Han}/gu]
+
 /** "8月" is found in "2026-08-15", "jigsaws" in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
 function createFinder(term: string): (text: string) => boolean {
-  if (/^\d+$/.test(term)) {
-    const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
-    return (text) => whole.test(text)
-  }
   if (/^\d+ ?月$/.test(term)) {
     const month = Number.parseInt(term, 10)
     const written = new RegExp(`(?:19|20)\\d\\d[-/.年]0?${month}(?!\\d)|(?<!\\d)0?${month} ?月`)
     return (text) => written.test(text)
+  }
+  if (/^\D?\d+\D?$/.test(term)) {
+    const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
+    return (text) => whole.test(text)
   }
   const stem = /^[a-z]{8,}$/.test(term) ? term.slice(0, 6) : term.replace(/(?<=^[a-z]{2,}[^s])s$/, '')
   return (text) => text.includes(stem)
@@ -79,7 +82,8 @@ const readRow = ({ text, above }: Row) => [...above, text].join('\n')
  * in one row.
  */
 function scoreRows(rows: readonly Row[][], terms: readonly string[], query: string): ScoredRow[][] {
-  const wanted = [...terms.filter((term) => !isClause(term)), ...(query.match(SHORT_FIGURE) ?? [])]
+  const figures = [SHORT_FIGURE, ...NAMED_FIGURES].flatMap((kind) => query.match(kind) ?? [])
+  const wanted = [...terms.filter((term) => !isClause(term)), ...new Set(figures)]
   const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
   const found = rows.map((passage) => {
     // Most passages have few of the words, and need not be asked for the others row by row.

@@ -51,6 +51,13 @@ const isParted = (names: readonly string[], below: readonly string[] = []) =>
 /** "数量 | 金额 | 数量 | 金额": which month each belongs to stands above. */
 const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
 
+/** "线上 | | | | 线下" above "商品 | 销量 | | | 门店 | 客流": two tables beside each other, each below its own name. */
+function areBeside(names: readonly string[], above: readonly string[]): boolean {
+  const starts = [...names.keys()].filter((at) => names[at] && !names[at - 1])
+  const isWider = countCells(names) > starts.length
+  return isWider && starts.length > 1 && starts.length === countCells(above) && starts.every((at) => above[at])
+}
+
 export const AMOUNT = /^-?[\d,]+\.\d\d$/
 
 /** "36 | 37 | 38" and "15 | 20 | 25 | 32 | 40" are sizes, "3 | 215 | 645" is a price. */
@@ -151,7 +158,7 @@ function findNames(rows: readonly string[]): { from: number; to: number } | unde
   const head = { from: at, to: at }
   // A year may stand above its months, and those above "计划 | 实际".
   const isNamedAbove = (row: readonly string[], above: readonly string[] = []) =>
-    countCells(above) > 1 && (isRepeated(row) || isParted(above, row))
+    countCells(above) > 1 && (isRepeated(row) || isParted(above, row) || areBeside(row, above))
   while (isNamedAbove(first[head.from]!, first[head.from - 1])) head.from -= 1
   while (isParted(first[head.to]!, first[head.to + 1])) head.to += 1
   // Each brand may have them again.
@@ -274,6 +281,9 @@ export function tellKeys(linked: readonly string[], tops?: ReadonlySet<number>):
   })
 }
 
+/** "单位：万元" above a table holds for all its rows. "编制单位" is somebody. */
+const UNIT = /(?<!\p{Script=Han})(?:金额|货币|计量)?单位 ?[：:] ?[^\s）)]{1,8}(?![^\s）)])/gu
+
 function readLines(text: string, heads: readonly string[]): Line[] {
   const lines: Line[] = []
   let index = 0
@@ -283,7 +293,8 @@ function readLines(text: string, heads: readonly string[]): Line[] {
     const { from = 0, to = -1 } = head ?? {}
     const isAgain = head !== undefined && text.indexOf(own[to]!) !== text.lastIndexOf(own[to]!)
     const rows = isAgain ? joinDetails(own, head) : own
-    const names = rows.slice(from, to + 1).map((row) => dropLinks(row).slice(0, MOST_HEAD_LENGTH))
+    const units = rows.slice(0, from).flatMap((row) => row.match(UNIT) ?? [])
+    const names = [...units, ...rows.slice(from, to + 1).map((row) => dropLinks(row).slice(0, MOST_HEAD_LENGTH))]
     // Where each brand has the names of the columns again, the first one stands above them.
     const start = isAgain ? 0 : to + 1
     const groups = block.includes('\t') ? listGroups(rows.slice(start)) : []
