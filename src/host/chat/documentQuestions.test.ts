@@ -454,6 +454,37 @@ describe('what the agent gets for a question', () => {
     expect(linked).toContain('文中各处的链接地址没有列出')
     expect(await askList('A1777的链接发我', true)).toContain('查看（链接：https://shop.test/orders/5439?')
   })
+  it.each([
+    ['王丽的存款哪天到期？', 16, '存款'],
+    ['王丽和李静的大额存单分别哪天到期？', 40, '存款'],
+    ['帮我看一下王丽的考勤有没有异常', 60, '考勤'],
+    ['王丽的存款哪天到期？', 400, '存款'],
+  ])('gives all rows of the client for "%s", or says of how many: %i', async (question, count, name) => {
+    const products = ['整存整取定期存款', '大额存单', '安鑫稳健90天', '日日盈现金管理']
+    const rows = [...Array(count * 4).keys()].map((at) => [
+      `K${at + 100_000}`,
+      at % 4 ? `客户${at}` : '王丽',
+      products[(at >> 2) % 4],
+      1000.5 + at,
+      '江宁路支行营业部二楼贵宾理财室',
+    ])
+    const others = [...Array(900).keys()].map((at) => [
+      `K${at}`,
+      at === 500 ? '李静' : `张${at}`,
+      products[at % 4],
+      1.5,
+    ])
+    const book = XLSX.utils.book_new(
+      XLSX.utils.aoa_to_sheet([['客户号', '姓名', '产品', '余额', '网点'], ...rows, ...others]),
+      name,
+    )
+    const message = await ask(question, {
+      '客户.xlsx': XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+    })
+    const shown = message.match(/^K\d+\t王丽\t.*室$/gm)!.length
+    const told = /“王丽”共 (\d+) 行，这里有 (\d+) 行/.exec(message)?.slice(1).map(Number)
+    expect([shown > 100 || shown === count, told]).toEqual([true, shown < count ? [count, shown] : undefined])
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
