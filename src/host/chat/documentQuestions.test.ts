@@ -87,6 +87,27 @@ describe('what the agent gets for a question', () => {
     expect(message).toContain('\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n')
     expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
   })
+  it.each([
+    ['中午能喝酒吗？', '工作时间严禁饮酒。'],
+    ['几天不来会被开除？', '无故缺勤三日的，解除劳动关系。'],
+    ['怎么退钱？', '七日内可以退款。'],
+  ])('holds the rule for "%s", which has other words', async (question, rule) => {
+    const rules = [...Array(60).keys()].map((at) => `${at === 50 ? rule : ''}${filler}`)
+    expect(await ask(question, { '手册.docx': await makeWord(rules) })).toContain(rule)
+  })
+  it('holds the headings of a manual in another language, with where they stand, and its beginning', async () => {
+    const names = ['Safety', 'Unpacking', 'First start', 'Daily use', 'Cleaning', 'Replacing the blade', 'Storage']
+    const lines = names.flatMap((name, at) => [
+      `${at + 1}. ${name}`,
+      ...[...Array(59).keys()].map((place) => `Step ${at + 1}-${place} needs both hands and a clean, dry table.`),
+    ])
+    const pages = [...Array(lines.length / 30).keys()].map((at) => lines.slice(at * 30, at * 30 + 30))
+    const message = await ask('怎么更换刀片？', {
+      'Manual.pdf': makePdf(pages.map((page) => page.map((line) => `(${line})`))),
+    })
+    for (const part of ['\n6. Replacing the blade（第 11 页）\n', 'Step 1-1 needs', '请先按 url 读取原文件再回答'])
+      expect(message).toContain(part)
+  })
   it('holds the numbered clause that was asked about', async () => {
     const clauses = [...Array(60).keys()].map((at) => `${1 + Math.floor(at / 6)}.${1 + (at % 6)} 约定。${filler}`)
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })

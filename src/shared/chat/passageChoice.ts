@@ -1,11 +1,12 @@
 /** Which passages of a document the agent gets for a question. */
 import { keepBestRows } from './askedRows.ts'
+import { listContents } from './documentContents.ts'
 import { findBest, listRows, readRow, scoreRows, type Row, type ScoredRow } from './documentRows.ts'
 import { findNamedPlaces } from './namedPlaces.ts'
 import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
 import { BELOW, isGroupRow } from './passages.ts'
-import { cutText, writePassage } from './passageText.ts'
+import { cutText, sumLengths, writePassage } from './passageText.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { extractSearchTerms, isClause, readWords, scoreTerms, sum } from './searchTerms.ts'
 
@@ -33,6 +34,27 @@ const namesHeading = (label: string, query: string): boolean =>
 
 const writeAll = ({ label, head = '', text }: DocumentChunk) => [...label.split(BELOW), head, text].join('\n')
 
+const MOST_CHARACTERS = 30
+/** "中午能喝酒吗" asks for "严禁饮酒": characters of the question that are in none of the words that were found. */
+function listLooseCharacters(query: string, found: readonly string[]): string[] {
+  const rest = found.reduce((text, word) => text.replaceAll(word, ' '), readWords(query))
+  return [...new Set(rest.match(/\p{Script=Han}/gu))].slice(0, MOST_CHARACTERS)
+}
+
+/** Other passages need room, too: "总结一下" asks for none that has "结". */
+const MOST_GUESSES = 5
+/** They say less than any word, and nothing unless few passages have them. */
+function scoreCharacters(passages: readonly string[], characters: readonly string[]): number[] {
+  const scores = passages.map(() => 0)
+  for (const character of characters) {
+    const holders = passages.flatMap((text, at) => (text.includes(character) ? at : []))
+    if (holders.length > passages.length / 10) continue
+    for (const at of holders) scores[at]! += Math.log((passages.length + 1) / (holders.length + 0.5))
+  }
+  const least = scores.toSorted((one, other) => other - one)[MOST_GUESSES] ?? 0
+  return scores.map((score) => (score > least ? score : 0))
+}
+
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
@@ -52,8 +74,11 @@ function scorePassages(
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
+  const found = terms.filter((_, at) => scores.some((score) => score[at]! > 0))
+  const characters = scoreCharacters(passages, listLooseCharacters(query.replace(DOCUMENT_ITSELF, ' '), found))
   return scores.map(
     (score, at) =>
+      characters[at]! +
       sum(score.map((value, place) => value * weights[place]!)) +
       ROW_WEIGHT * findBest(rows[at]!) +
       HEADING_WEIGHT * Number(namesHeading(chunks[at]!.label, query)),
@@ -139,6 +164,9 @@ export function selectRelevantChunks(
   const ranking = [...chunks.keys()].sort(
     (a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || scores[b]! - scores[a]! || a - b,
   )
+  const hasContents = scores.every((score) => score <= 0) && sumLengths(documentChunks.map(writePassage)) > room
+  const contents = hasContents ? listContents(documentChunks, room) : []
+  room -= sumLengths(contents.map(writePassage))
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
     const chunk = chunks[position]
@@ -150,5 +178,5 @@ export function selectRelevantChunks(
     if (excess > 0) break
     room = -excess
   }
-  return [...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)
+  return [...contents, ...[...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)]
 }
