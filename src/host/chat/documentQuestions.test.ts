@@ -102,7 +102,7 @@ describe('what the agent gets for a question', () => {
       ...[...Array(59).keys()].map((place) => `Step ${at + 1}-${place} needs both hands and a clean, dry table.`),
     ])
     const pages = [...Array(lines.length / 30).keys()].map((at) => lines.slice(at * 30, at * 30 + 30))
-    const message = await ask('怎么更换刀片？', {
+    const message = await ask('Unpacking之后怎么更换刀片？', {
       'Manual.pdf': makePdf(pages.map((page) => page.map((line) => `(${line})`))),
     })
     for (const part of ['\n6. Replacing the blade（第 11 页）\n', 'Step 1-1 needs', '请先按 url 读取原文件再回答'])

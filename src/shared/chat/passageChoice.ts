@@ -138,6 +138,11 @@ function scoreParts(
   return scores
 }
 
+const HAN = /\p{Script=Han}/u
+/** "DB-R240怎么换刀片": of an English manual, its name alone is found, and on each page. */
+const isForeign = (chunks: readonly DocumentChunk[], query: string) =>
+  HAN.test(query) && !chunks.some(({ text }) => HAN.test(text))
+
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
 export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
@@ -164,7 +169,8 @@ export function selectRelevantChunks(
   const ranking = [...chunks.keys()].sort(
     (a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || scores[b]! - scores[a]! || a - b,
   )
-  const hasContents = scores.every((score) => score <= 0) && sumLengths(documentChunks.map(writePassage)) > room
+  const isWhole = sumLengths(documentChunks.map(writePassage)) <= room
+  const hasContents = !isWhole && (scores.every((score) => score <= 0) || isForeign(documentChunks, query))
   const contents = hasContents ? listContents(documentChunks, room) : []
   room -= sumLengths(contents.map(writePassage))
   const chosen = new Map<number, DocumentChunk>()
