@@ -169,8 +169,9 @@ export function selectRelevantChunks(
   const ranking = [...chunks.keys()].sort(
     (a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || scores[b]! - scores[a]! || a - b,
   )
-  const isWhole = sumLengths(documentChunks.map(writePassage)) <= room
-  const hasContents = !isWhole && (scores.every((score) => score <= 0) || isForeign(documentChunks, query))
+  const hasContents =
+    (scores.every((score) => score <= 0) || isForeign(documentChunks, query)) &&
+    sumLengths(documentChunks.map(writePassage)) > room
   const contents = hasContents ? listContents(documentChunks, room) : []
   room -= sumLengths(contents.map(writePassage))
   const chosen = new Map<number, DocumentChunk>()
