@@ -87,6 +87,27 @@ describe('what the agent gets for a question', () => {
     expect(message).toContain('\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n')
     expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
   })
+  it.each([
+    ['中午能喝酒吗？', '工作时间严禁饮酒。'],
+    ['几天不来会被开除？', '无故缺勤三日的，解除劳动关系。'],
+    ['怎么退钱？', '七日内可以退款。'],
+  ])('holds the rule for "%s", which has other words', async (question, rule) => {
+    const rules = [...Array(60).keys()].map((at) => `${at === 50 ? rule : ''}${filler}`)
+    expect(await ask(question, { '手册.docx': await makeWord(rules) })).toContain(rule)
+  })
+  it('holds the headings of a manual in another language, with where they stand, and its beginning', async () => {
+    const names = ['Safety', 'Unpacking', 'First start', 'Daily use', 'Cleaning', 'Replacing the blade', 'Storage']
+    const lines = names.flatMap((name, at) => [
+      `${at + 1}. ${name}`,
+      ...[...Array(59).keys()].map((place) => `Step ${at + 1}-${place} needs both hands and a clean, dry table.`),
+    ])
+    const pages = [...Array(lines.length / 30).keys()].map((at) => lines.slice(at * 30, at * 30 + 30))
+    const message = await ask('Unpacking之后怎么更换刀片？', {
+      'Manual.pdf': makePdf(pages.map((page) => page.map((line) => `(${line})`))),
+    })
+    for (const part of ['\n6. Replacing the blade（第 11 页）\n', 'Step 1-1 needs', '请先按 url 读取原文件再回答'])
+      expect(message).toContain(part)
+  })
   it('holds the numbered clause that was asked about', async () => {
     const clauses = [...Array(60).keys()].map((at) => `${1 + Math.floor(at / 6)}.${1 + (at % 6)} 约定。${filler}`)
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })
@@ -468,6 +489,37 @@ describe('what the agent gets for a question', () => {
     expect(listRows(linked)).toEqual(listRows(await askList(sum, false)))
     expect(linked).toContain('文中各处的链接地址没有列出')
     expect(await askList('A1777的链接发我', true)).toContain('查看（链接：https://shop.test/orders/5439?')
+  })
+  it.each([
+    ['王丽的存款哪天到期？', 16, '存款'],
+    ['王丽和李静的大额存单分别哪天到期？', 40, '存款'],
+    ['帮我看一下王丽的考勤有没有异常', 60, '考勤'],
+    ['王丽的存款哪天到期？', 400, '存款'],
+  ])('gives all rows of the client for "%s", or says of how many: %i', async (question, count, name) => {
+    const products = ['整存整取定期存款', '大额存单', '安鑫稳健90天', '日日盈现金管理']
+    const rows = [...Array(count * 4).keys()].map((at) => [
+      `K${at + 100_000}`,
+      at % 4 ? `客户${at}` : '王丽',
+      products[(at >> 2) % 4],
+      1000.5 + at,
+      '江宁路支行营业部二楼贵宾理财室',
+    ])
+    const others = [...Array(900).keys()].map((at) => [
+      `K${at}`,
+      at === 500 ? '李静' : `张${at}`,
+      products[at % 4],
+      1.5,
+    ])
+    const book = XLSX.utils.book_new(
+      XLSX.utils.aoa_to_sheet([['客户号', '姓名', '产品', '余额', '网点'], ...rows, ...others]),
+      name,
+    )
+    const message = await ask(question, {
+      '客户.xlsx': XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+    })
+    const shown = message.match(/^K\d+\t王丽\t.*室$/gm)!.length
+    const told = /“王丽”共 (\d+) 行，这里有 (\d+) 行/.exec(message)?.slice(1).map(Number)
+    expect([shown > 100 || shown === count, told]).toEqual([true, shown < count ? [count, shown] : undefined])
   })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {

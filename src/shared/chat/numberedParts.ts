@@ -17,7 +17,11 @@ const HAN_DIGIT = '一二三四五六七八九十百'
 const HAN_NUMBER = `(?!一[下共起直定样致般些旦切边律并])[${HAN_DIGIT}]{1,5}`
 /** "1", "3.2", "1-2", "S1", "二", "C", "IV" */
 const NUMBER = String.raw`[a-z]?\d{1,3}(?:${DASH}\d{1,3}){0,3}(?!\d)|${HAN_NUMBER}|(?:[ivx]{2,5}|[a-z])(?![\p{Script=Latin}\d])`
-const NAMED_NUMBER = new RegExp(String.raw`(?<=\p{Script=Han} ?|[a-z]{3}[. ] ?|\d ?[、,&] ?)(?:${NUMBER})`, 'giu')
+/** "第四十五条" is a clause. */
+const NAMED_NUMBER = new RegExp(
+  String.raw`(?<!第 ?[\d${HAN_DIGIT}]{0,8})(?<=\p{Script=Han} ?|[a-z]{3}[. ] ?|\d ?[、,&] ?)(?:${NUMBER})`,
+  'giu',
+)
 /** Between "表1" and the "2" of "表1、2". */
 const AND = /^ ?(?:[、,和与及&]|and) ?$/
 const MOST_IN_RANGE = 10

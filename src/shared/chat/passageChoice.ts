@@ -1,12 +1,14 @@
 /** Which passages of a document the agent gets for a question. */
-import { cutText as takeStart } from '../values.ts'
-import { HALF_LINK } from './documentLinks.ts'
+import { keepBestRows } from './askedRows.ts'
+import { listContents } from './documentContents.ts'
+import { findBest, listRows, readRow, scoreRows, type Row, type ScoredRow } from './documentRows.ts'
 import { findNamedPlaces } from './namedPlaces.ts'
 import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
-import { BELOW, findHead, isGroupRow, listGroups, measureText, MOST_PASSAGE_LENGTH } from './passages.ts'
+import { BELOW, isGroupRow } from './passages.ts'
+import { cutText, sumLengths, writePassage } from './passageText.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
-import { extractSearchTerms, isClause, readWords, scoreTerms, sum, weighLength } from './searchTerms.ts'
+import { extractSearchTerms, isClause, readWords, scoreTerms, sum } from './searchTerms.ts'
 
 /** A passage is cut rather than left out when this much room is left. */
 const LEAST_PASSAGE = 200
@@ -17,128 +19,9 @@ const NAMED_WEIGHT = 5000
 
 const ROW_WEIGHT = 5
 
-/** "8月", and what is too short for a word: "6号楼". */
-const SHORT_FIGURE = /(?<!\d)(?:(?:1[0-2]|0?[1-9]) ?月|\d(?!\d))/g
-
-/** A figure with what stands beside it: of "客户65" and "17号楼", a table of sums holds 65 and 17 in many rows. */
-const NAMED_FIGURES = [/\p{Script=Han}\d{2,}/gu, /\d{2,}\p{Script=Han}/gu]
-
-/** "8月" is found in "2026-08-15", "jigsaws" in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
-function createFinder(term: string): (text: string) => boolean {
-  if (/^\d+ ?月$/.test(term)) {
-    const month = Number.parseInt(term, 10)
-    const written = new RegExp(`(?:19|20)\\d\\d[-/.年]0?${month}(?!\\d)|(?<!\\d)0?${month} ?月`)
-    return (text) => written.test(text)
-  }
-  if (/^\D?\d+\D?$/.test(term)) {
-    const whole = new RegExp(`(?<!\\d)${term}(?!\\d)`)
-    return (text) => whole.test(text)
-  }
-  const stem = /^[a-z]{8,}$/.test(term) ? term.slice(0, 6) : term.replace(/(?<=^[a-z]{2,}[^s])s$/, '')
-  return (text) => text.includes(stem)
-}
-
 /** Who wants "这个文件" summed up doesn't ask for the rows with "文件柜". */
 const DOCUMENT_ITSELF =
   /[这该此本][个份张些]?(?:文件|文档|表格?|资料|附件|合同|清单|名单)|\bth(?:is|e) (?:document|file|list|table|sheet)\b/gi
-
-interface Row {
-  text: string
-  /** The brand or family that it stands under. */
-  above: readonly string[]
-}
-interface ScoredRow extends Row {
-  score: number
-}
-const findBest = (rows: readonly ScoredRow[]) => Math.max(...rows.map(({ score }) => score))
-
-/** The rows and paragraphs of each passage. Rows that begin empty go on with the one before. */
-function listRows(chunks: readonly DocumentChunk[]): Row[][] {
-  // The names of columns come with every passage.
-  const heads = new Set(chunks.flatMap(({ head }) => head?.split('\n') ?? []))
-  const shown = chunks.flatMap(({ text }) => text.split('\n').filter((line) => heads.has(line)))
-  /** What stands over the only names of columns is the title of all rows, and says nothing of the first ones. */
-  const countTitles = (lines: readonly string[]) =>
-    lines.findIndex((line) => heads.has(line) && shown.indexOf(line) === shown.lastIndexOf(line))
-  return chunks.map(({ head = '', text }) => {
-    const above = head.split('\n')
-    const lines = [...above, ...text.split('\n')]
-    const groups = text.includes('\t') ? listGroups(lines, 1) : []
-    const titles = lines.slice(0, Math.max(0, countTitles(lines)))
-    const isGroup = (name: string) => !titles.some((title) => title.startsWith(name))
-    const rows: Row[] = []
-    for (const [at, line] of lines.entries()) {
-      if (heads.has(line) || at < above.length) continue
-      if (line.startsWith('\t') && rows.length > 0) rows.at(-1)!.text += `\n${line}`
-      else rows.push({ text: line, above: (groups[at] ?? []).filter(isGroup) })
-    }
-    return rows
-  })
-}
-const readRow = ({ text, above }: Row) => [...above, text].join('\n')
-
-/**
- * How much of the question each row or paragraph holds by itself. Of "东方宾馆买的打印机", hundreds of passages have both, and few
- * in one row.
- */
-function scoreRows(rows: readonly Row[][], terms: readonly string[], query: string): ScoredRow[][] {
-  const figures = [SHORT_FIGURE, ...NAMED_FIGURES].flatMap((kind) => query.match(kind) ?? [])
-  const wanted = [...terms.filter((term) => !isClause(term)), ...new Set(figures)]
-  const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
-  const found = rows.map((passage) => {
-    // Most passages have few of the words, and need not be asked for the others row by row.
-    const all = readWords(passage.map(readRow).join('\n'))
-    const known = finders.filter(({ isIn }) => isIn(all))
-    return passage.map((row) => {
-      const words = readWords(readRow(row))
-      const held = known.filter(({ isIn }) => isIn(words))
-      for (const finder of held) finder.rows += 1
-      return { row, held }
-    })
-  })
-  const count = sum(rows.map(({ length }) => length))
-  const weigh = (finder: (typeof finders)[number]) =>
-    weighLength(finder.term) * Math.log((count + 1) / (finder.rows + 0.5))
-  return found.map((passage) => passage.map(({ row, held }) => ({ ...row, score: sum(held.map(weigh)) })))
-}
-
-/** Other words of the question may stand in some of them by chance. */
-const NEARLY_BEST = 0.8
-
-/** Each brand stands above its rows again. */
-function writeRows(rows: readonly ScoredRow[], head = ''): string {
-  let shown: readonly string[] = head.split('\n')
-  return rows
-    .flatMap(({ text, above }) => {
-      const names = above.every((name) => shown.includes(name)) ? [] : above
-      if (names.length > 0) shown = above
-      return [...names, text]
-    })
-    .join('\n')
-}
-
-/** Of others, the names of their columns or the text around would get lost. Below an empty line begins another table. */
-function holdsRowsAlone({ head, text }: DocumentChunk): boolean {
-  const lines = text.split('\n')
-  return Boolean(head && !lines.includes('')) || (lines.every((line) => line.includes('\t')) && !findHead(lines))
-}
-
-/** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it. */
-function keepBestRows(
-  chunks: readonly DocumentChunk[],
-  rows: readonly ScoredRow[][],
-  room: number,
-): readonly DocumentChunk[] {
-  const best = Math.max(...rows.map(findBest))
-  const kept = rows.map((each) => each.filter(({ text, score }) => text.includes('\t') && score >= best * NEARLY_BEST))
-  const holders = chunks.filter((_, at) => kept[at]!.length > 0)
-  if (best === 0 || sumLengths(holders.map(writePassage)) <= room) return chunks
-  return chunks.map((chunk, at) =>
-    kept[at]!.length > 0 && kept[at]!.length < rows[at]!.length && holdsRowsAlone(chunk)
-      ? { ...chunk, label: `${chunk.label}（部分行）`, text: writeRows(kept[at]!, chunk.head) }
-      : chunk,
-  )
-}
 
 /** "财务报销有哪些规定": all that stands under "第六章 财务报销" is meant, however often others have "财务". */
 const HEADING_WEIGHT = 500
@@ -149,19 +32,41 @@ const namesHeading = (label: string, query: string): boolean =>
     return name !== undefined && query.includes(name)
   })
 
+const writeAll = ({ label, head = '', text }: DocumentChunk) => [...label.split(BELOW), head, text].join('\n')
+
+const MOST_CHARACTERS = 30
+/** "中午能喝酒吗" asks for "严禁饮酒": characters of the question that are in none of the words that were found. */
+function listLooseCharacters(query: string, found: readonly string[]): string[] {
+  const rest = found.reduce((text, word) => text.replaceAll(word, ' '), readWords(query))
+  return [...new Set(rest.match(/\p{Script=Han}/gu))].slice(0, MOST_CHARACTERS)
+}
+
+/** Other passages need room, too: "总结一下" asks for none that has "结". */
+const MOST_GUESSES = 5
+/** They say less than any word, and nothing unless few passages have them. */
+function scoreCharacters(passages: readonly string[], characters: readonly string[]): number[] {
+  const scores = passages.map(() => 0)
+  for (const character of characters) {
+    const holders = passages.flatMap((text, at) => (text.includes(character) ? at : []))
+    if (holders.length > passages.length / 10) continue
+    for (const at of holders) scores[at]! += Math.log((passages.length + 1) / (holders.length + 0.5))
+  }
+  const least = scores.toSorted((one, other) => other - one)[MOST_GUESSES] ?? 0
+  return scores.map((score) => (score > least ? score : 0))
+}
+
 /**
  * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
  * for "总结这份合同" the beginning of a contract says most.
  */
 function scorePassages(
   chunks: readonly DocumentChunk[],
+  passages: readonly string[],
   terms: readonly string[],
   rows: readonly ScoredRow[][],
   query: string,
 ): number[] {
-  const scores = chunks.map(({ label, head = '', text }) =>
-    scoreTerms([...label.split(BELOW), head, text].join('\n'), terms),
-  )
+  const scores = chunks.map((chunk, at) => scoreTerms(writeAll(chunk), terms, passages[at]))
   // "关于算法，他的原话是什么？": of an interview, nearly every question holds "关于" and "什么".
   const weights = terms.map((term, at) => {
     if (isClause(term)) return 1
@@ -169,25 +74,16 @@ function scorePassages(
     const isCommon = chunks.length >= LONG_DOCUMENT && holders > chunks.length / 2
     return isCommon ? 0 : Math.log((chunks.length + 1) / (holders + 0.5))
   })
+  const found = terms.filter((_, at) => scores.some((score) => score[at]! > 0))
+  const characters = scoreCharacters(passages, listLooseCharacters(query.replace(DOCUMENT_ITSELF, ' '), found))
   return scores.map(
     (score, at) =>
+      characters[at]! +
       sum(score.map((value, place) => value * weights[place]!)) +
       ROW_WEIGHT * findBest(rows[at]!) +
       HEADING_WEIGHT * Number(namesHeading(chunks[at]!.label, query)),
   )
 }
-
-/** Half a phone number is another number, and half an address leads elsewhere. */
-const HALF_NUMBER = /\d[\d,.]{0,30}$/
-export function cutText(text: string, length: number): string {
-  if (text.length <= length) return text
-  const kept = takeStart(text, length - 1).replace(HALF_LINK, '')
-  return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
-}
-
-export const writePassage = ({ label, head, text }: DocumentChunk) =>
-  `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH + text.length - measureText(text))}`
-export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
 /** A row as part numbers are looked for in it, alone and with what it stands under. */
 interface WrittenRow {
@@ -242,6 +138,11 @@ function scoreParts(
   return scores
 }
 
+const HAN = /\p{Script=Han}/u
+/** "DB-R240怎么换刀片": of an English manual, its name alone is found, and on each page. */
+const isForeign = (chunks: readonly DocumentChunk[], query: string) =>
+  HAN.test(query) && !chunks.some(({ text }) => HAN.test(text))
+
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
 export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
@@ -254,18 +155,29 @@ export function selectRelevantChunks(
   const rows = listRows(documentChunks)
   const parts = scoreParts(documentChunks, rows, terms, query)
   const numbered = scoreNumberedParts(query, documentChunks)
-  const scoredRows = scoreRows(rows, terms, query)
-  const scores = scorePassages(documentChunks, terms, scoredRows, query).map((score, position) => {
+  const passages = documentChunks.map((chunk) => readWords(writeAll(chunk)))
+  const scoredRows = scoreRows(rows, passages, terms, query)
+  const scores = scorePassages(documentChunks, passages, terms, scoredRows, query).map((score, position) => {
     const chunk = documentChunks[position]!
     const isWanted = changed.has(chunk) || isAskedFor(chunk)
     return score + numbered[position]! + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
   })
-  const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
-  const isNamed = scores.some((score) => score >= NAMED_WEIGHT)
-  const chunks = isNamed ? documentChunks : keepBestRows(documentChunks, scoredRows, room)
+  // "王丽12月迟到了几次": of the sheet of that month, her rows are meant.
+  const least = Math.floor(Math.max(...scores) / NAMED_WEIGHT) * NAMED_WEIGHT
+  const meantRows = scoredRows.map((each, at) => (scores[at]! < least ? [] : each))
+  const { chunks, wanted } = keepBestRows(documentChunks, meantRows, room, query, least > 0)
+  const ranking = [...chunks.keys()].sort(
+    (a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || scores[b]! - scores[a]! || a - b,
+  )
+  const hasContents =
+    (scores.every((score) => score <= 0) || isForeign(documentChunks, query)) &&
+    sumLengths(documentChunks.map(writePassage)) > room
+  const contents = hasContents ? listContents(documentChunks, room) : []
+  room -= sumLengths(contents.map(writePassage))
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
-    const chunk = chunks[position]!
+    const chunk = chunks[position]
+    if (!chunk) continue
     const excess = writePassage(chunk).length + 1 - room
     const left = chunk.text.length - excess
     if (excess <= 0) chosen.set(position, chunk)
@@ -273,5 +185,5 @@ export function selectRelevantChunks(
     if (excess > 0) break
     room = -excess
   }
-  return [...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)
+  return [...contents, ...[...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)]
 }

@@ -16,7 +16,7 @@ export interface Passage {
 /** What is not longer stays in one piece. */
 export const MOST_PASSAGE_LENGTH = 1400
 /** A clause with its neighbours. Ten of them fit into a message. */
-const PASSAGE_LENGTH = 1000
+export const PASSAGE_LENGTH = 1000
 /** Among these rows of a table are a title, at most, and the names of its columns. */
 const ROWS_WITH_HEAD = 10
 export const MOST_HEAD_LENGTH = 400

@@ -83,8 +83,7 @@ export const isClause = (term: string): boolean => WRITTEN_CLAUSE.test(term)
 export const weighLength = (term: string): number => Math.min(Math.max(term.length, 2), 12)
 
 /** What each term adds to the score of a passage. */
-export function scoreTerms(text: string, terms: readonly string[]): number[] {
-  const passage = readWords(text)
+export function scoreTerms(text: string, terms: readonly string[], passage = readWords(text)): number[] {
   const numbered = joinNumbers(text)
   return terms.map((term) =>
     isClause(term) ? scoreClause(numbered, term) : countTerm(passage, term) * weighLength(term),

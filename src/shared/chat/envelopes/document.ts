@@ -1,8 +1,10 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
+import { MOST_COUNTS_LENGTH, tellLeftOut } from '../askedRows.ts'
 import { dropLinks } from '../documentLinks.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
-import { cutText, selectRelevantChunks, sumLengths, writePassage } from '../passageChoice.ts'
+import { selectRelevantChunks } from '../passageChoice.ts'
+import { cutText, sumLengths, writePassage } from '../passageText.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
 import { trimBlankLines } from '../text.ts'
 import { compareVersions, type Comparison } from '../versions.ts'
@@ -81,9 +83,11 @@ function choosePassages(
 ): DocumentChunk[] {
   const left = room - measureFrame(document, position)
   // Whoever gets all of it needs no word about the rest.
-  const isWhole = versions.length === 0 || measurePassages(document) <= left
-  const words = isWhole ? [] : [tellShared(versions), CHANGES_ARE_MISSING]
-  return selectRelevantChunks(document, query, left - sumLengths(words), changed)
+  if (measurePassages(document) <= left) return selectRelevantChunks(document, query, left, changed)
+  const words = versions.length > 0 ? [tellShared(versions), CHANGES_ARE_MISSING] : []
+  const hasRows = document.documentChunks?.some(({ text }) => text.includes('\t'))
+  const needed = sumLengths(words) + (hasRows ? MOST_COUNTS_LENGTH : 0)
+  return selectRelevantChunks(document, query, left - needed, changed)
 }
 
 function buildDocumentBlock(
@@ -97,10 +101,12 @@ function buildDocumentBlock(
   const chosen = choosePassages(document, position, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
+  const leftOut = isPart && tellLeftOut(document, chosen, query)
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, position),
     ...(isPart ? tellPart(document, whole, part) : []),
+    ...(leftOut ? [leftOut] : []),
     ...(isPart && versions.length > 0 ? [hasAllChanges ? tellShared(versions) : CHANGES_ARE_MISSING] : []),
     PASSAGES_HEADING,
     ...(chosen.length > 0

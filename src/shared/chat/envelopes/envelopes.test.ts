@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
-import { cutText, selectRelevantChunks } from '../passageChoice.ts'
+import { selectRelevantChunks } from '../passageChoice.ts'
+import { cutText } from '../passageText.ts'
 import { buildDocumentChunks } from '../passages.ts'
 import type { ChatAttachment } from '../record.ts'
 import { extractSearchTerms, scoreChunkText } from '../searchTerms.ts'

@@ -1,0 +1,159 @@
+/** Where a question names a client, an article or the like, all rows with that name are wanted, as far as there is room. */
+import { findBest, type Row, type ScoredRow } from './documentRows.ts'
+import { findHead, PASSAGE_LENGTH } from './passages.ts'
+import { sumLengths, writePassage } from './passageText.ts'
+import type { ChatAttachment, DocumentChunk } from './record.ts'
+import { readWords, sum } from './searchTerms.ts'
+
+/** What `tellLeftOut` takes at most. */
+export const MOST_COUNTS_LENGTH = 120
+
+/** "Ava" is asked for in "Ava's marks", and not in "available". */
+function createNameFinder(question: string): (cell: string) => boolean {
+  const words = readWords(question)
+  return (cell) => {
+    if (cell.length < 2 || cell.length > words.length || !/\p{L}/u.test(cell)) return false
+    const name = readWords(cell)
+    const at = words.indexOf(name)
+    const isCut = (one = '', other = '') => /[a-z\d]{2}/.test(one + other)
+    return at >= 0 && !isCut(words[at - 1], name[0]) && !isCut(name.at(-1), words[at + name.length])
+  }
+}
+
+const listCells = (row: string) => row.split(/[\t\n]/)
+const holdsCell = (row: string, name: string) => row.includes(name) && listCells(row).includes(name)
+
+/** The cells that the question names. */
+function findNames(rows: readonly string[], question: string): string[] {
+  const isNamed = createNameFinder(question)
+  return [...new Set(rows.filter((row) => row.includes('\t')).flatMap(listCells))].filter(isNamed)
+}
+
+/** How many of all rows have each name. "已发货" is one, too, but says little beside a client: it stands in a third of them. */
+function countNames(names: readonly string[], rows: readonly string[], all: number): Map<string, number> {
+  const counts = names.map((name) => [name, rows.filter((row) => holdsCell(row, name)).length] as const)
+  const weigh = (count: number) => Math.log(all / count)
+  const most = Math.max(...counts.map(([, count]) => weigh(count)))
+  return new Map(counts.filter(([, count]) => weigh(count) >= most / 2))
+}
+
+/** Other words of the question may stand in some of them by chance. */
+const NEARLY_BEST = 0.8
+
+/** Each brand stands above its rows again. */
+function writeRows(rows: readonly ScoredRow[], head = ''): string {
+  let shown: readonly string[] = head.split('\n')
+  return rows
+    .flatMap(({ text, above }) => {
+      const names = above.every((name) => shown.includes(name)) ? [] : above
+      if (names.length > 0) shown = above
+      return [...names, text]
+    })
+    .join('\n')
+}
+
+/** Of others, the names of their columns or the text around would get lost. Below an empty line begins another table. */
+function holdsRowsAlone({ head, text }: DocumentChunk): boolean {
+  const lines = text.split('\n')
+  return Boolean(head && !lines.includes('')) || (lines.every((line) => line.includes('\t')) && !findHead(lines))
+}
+
+/** The passages of a sheet tell their rows. */
+const SHEET_ROWS = /^(.* 第 )(\d+)–(\d+) 行$/
+
+/** What few rows of each passage have room together below one head. */
+function joinRows(one: DocumentChunk, other: DocumentChunk): DocumentChunk | undefined {
+  const [, sheet, first] = SHEET_ROWS.exec(one.label) ?? []
+  const [, otherSheet, , last] = SHEET_ROWS.exec(other.label) ?? []
+  const isFull = one.text.length + other.text.length >= PASSAGE_LENGTH
+  if (!sheet || sheet !== otherSheet || one.head !== other.head || isFull) return undefined
+  return { ...one, label: `${sheet}${first}–${last} 行`, text: `${one.text}\n${other.text}` }
+}
+
+type Passages = ReadonlyMap<number, DocumentChunk>
+
+/** The passages with some of their rows alone, at the place of the first one that they have rows of. */
+function writeAlone(chunks: Passages, rows: readonly ScoredRow[][], kept: ReadonlySet<Row>): Passages {
+  const written = new Map<number, DocumentChunk>()
+  let last = -1
+  for (const [at, chunk] of chunks) {
+    const own = rows[at]!.filter((row) => kept.has(row))
+    if (own.length === 0) continue
+    const alone = { ...chunk, text: writeRows(own, chunk.head) }
+    const open = written.get(last)
+    const joined = open && joinRows(open, alone)
+    if (!joined) last = at
+    written.set(last, joined ?? alone)
+  }
+  return new Map([...written].map(([at, chunk]) => [at, { ...chunk, label: `${chunk.label}（部分行）` }]))
+}
+
+interface Choice {
+  /** Those whose rows went to another one are gone. */
+  chunks: readonly (DocumentChunk | undefined)[]
+  /** The places of those that come first. */
+  wanted: ReadonlySet<number>
+}
+
+/** "华联超市一共买了多少": where the passages with such rows have no room, these rows alone may have it, the best ones first. */
+export function keepBestRows(
+  chunks: readonly DocumentChunk[],
+  rows: readonly ScoredRow[][],
+  room: number,
+  question: string,
+  isNameNeeded: boolean,
+): Choice {
+  const best = Math.max(...rows.map(findBest))
+  // Rows with a name have words of the question.
+  const held = rows.flatMap((each) => each.flatMap(({ text, score }) => (score > 0 ? text : [])))
+  const names = [...countNames(findNames(held, question), held, sum(rows.map(({ length }) => length))).keys()]
+  if (best <= 0 || (isNameNeeded && names.length === 0)) return { chunks, wanted: new Set() }
+  const isWanted = ({ text, score }: ScoredRow) =>
+    text.includes('\t') && (score >= best * NEARLY_BEST || names.some((name) => holdsCell(text, name)))
+  const holders = new Map([...chunks.entries()].filter(([at]) => rows[at]!.some(isWanted)))
+  const measure = (passages: Passages) => sumLengths([...passages.values()].map(writePassage))
+  if (measure(holders) <= room) return { chunks, wanted: new Set(names.length > 0 ? holders.keys() : []) }
+  const apart = new Map([...holders].filter(([, chunk]) => holdsRowsAlone(chunk)))
+  // The first rows of a table come with its title and the names of its columns.
+  const whole = new Map([...holders].filter(([at]) => !apart.has(at) && findBest(rows[at]!) >= best * NEARLY_BEST))
+  const most = Math.max(room - measure(whole), room / 2)
+  const ranking = [...apart.keys()]
+    .flatMap((at) => rows[at]!.filter(isWanted))
+    .toSorted((one, other) => other.score - one.score)
+  let alone: Passages
+  let left = most
+  do {
+    let length = 0
+    const end = ranking.findIndex(({ text }) => (length += text.length + 1) > left)
+    const kept = new Set(end < 0 ? ranking : ranking.slice(0, end))
+    alone = writeAlone(apart, rows, kept)
+    // Their labels and the names of their columns take room, too.
+    left -= measure(alone) - most
+  } while (measure(alone) > most)
+  return {
+    chunks: chunks.map((chunk, at) => alone.get(at) ?? (apart.has(at) ? undefined : chunk)),
+    wanted: new Set([...whole.keys(), ...alone.keys()]),
+  }
+}
+
+/** "“王丽”共 40 行，这里有 31 行": of the names in the question those that some rows are left out of. */
+export function tellLeftOut(
+  { documentChunks = [], unreadLength }: ChatAttachment,
+  chosen: readonly DocumentChunk[],
+  question: string,
+): string {
+  // The names of columns come with several passages.
+  const heads = new Set(documentChunks.flatMap(({ head }) => head?.split('\n') ?? []))
+  const listLines = (chunks: readonly DocumentChunk[]) =>
+    chunks.flatMap(({ text }) => text.split('\n')).filter((line) => !heads.has(line))
+  const shown = listLines(chosen)
+  const names = findNames(shown, question)
+  if (names.length === 0) return ''
+  const lines = listLines(documentChunks)
+  const counts = [...countNames(names, lines, lines.length)].flatMap(([name, count]) => {
+    const part = shown.filter((line) => holdsCell(line, name)).length
+    return part < count ? [`“${name}”${unreadLength ? '至少' : '共'} ${count} 行，这里有 ${part} 行`] : []
+  })
+  while (sumLengths(counts) > MOST_COUNTS_LENGTH) counts.pop()
+  return counts.join('；')
+}
