@@ -84,6 +84,26 @@ describe('a sheet without edges', () => {
   })
 
   it.each([
+    ['bottom', [12, 0]],
+    ['middle', [6, -6]],
+    ['top', [0, -12]],
+  ])('tells whose a remark of two lines is, where all cells stand at the %s of their rows', (_, heights) => {
+    const list = drawBare('学号|姓名|电话\n1|陈子涵|139\n2|林诺|138\n3|王梓轩|137\n4|张怡|136', [60, 110, 180])
+    const remarks = drawBare('备注\n\n进步\n\n退步', [120])
+    // Programs draw such cells after all others: this one is in the third row.
+    const lines = ['对花生和虾过敏', '午餐另备'].map((str, at) => ({
+      str,
+      width: 10 * str.length,
+      transform: [10, 0, 0, 10, 52, 706 + heights[at]!],
+      hasEOL: true,
+    }))
+    expect(read(list, { ...remarks, items: [...remarks.items, ...lines] })).toEqual([
+      '学号\t姓名\t电话\t备注\n1\t陈子涵\t139\n2\t林诺\t138\t进步\n3\t王梓轩\t137\t对花生和虾过敏午餐另备\n4\t张怡\t136\t退步',
+      noteOf(1),
+    ])
+  })
+
+  it.each([
     ['go on overleaf', '5|李沐|98|3\n6|张可|缺考|缺考', [60, 60, 110, 110]],
     ['are another table', '日期|值日\n周一|陈子涵\n周二|林诺', [30, 60]],
   ])('keeps rows on their page that %s', (_, table, widths) => {

@@ -1,3 +1,4 @@
+import { levelCells } from './pdfBareCells.ts'
 import { findBareEdges } from './pdfBareSheets.ts'
 import { findFrames, isSameFrame, listEdges } from './pdfCells.ts'
 import { cutLines, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
@@ -73,6 +74,7 @@ const listTexts = ({ page, columns, rows }: Framed) =>
 const listNames = (framed: Framed) => listTexts({ ...framed, rows: framed.rows.slice(-2) })
 const listKeys = (framed: Framed) => listTexts({ ...framed, columns: framed.columns.slice(0, 2) })
 
+const listHeights = ({ rulings }: SheetPage) => rulings.across.map(({ height }) => height)
 const holds = (edges: readonly number[], edge: number) => edges.some((other) => isSameFrame([other], [edge]))
 
 /** Whether a table has something in each of its rows, but fewer of them: it is another one. */
@@ -124,7 +126,7 @@ function arrange(pages: readonly Framed[]): Framed[][] {
             isSameFrame(first[column]!.columns, framed.columns) &&
             (framed.page.isNamed === false || isSameFrame([row[0]!.rows.at(-1)!], [framed.rows.at(-1)!])) &&
             // Merged cells leave some out, and a total may stand below the first columns alone.
-            framed.rows.every((edge) => holds(row[0]!.rows, edge)),
+            framed.rows.every((edge) => holds(listHeights(row[0]!.page), edge)),
         ),
       )
       const pairs = first.map((framed, column) => [framed, last[column]!] as const)
@@ -172,8 +174,13 @@ function sortLines(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
 /** The pages of a sheet, with all columns beside their rows, and a note where some were. */
 export function joinColumns<Page extends SheetPage>(drawn: readonly Page[], firstNumber: number): Page[] {
   const isBare = drawn.every(({ rulings }) => findFrames(rulings).size === 0)
-  const edges = isBare ? findBareEdges(drawn.map(({ items }) => items)) : []
-  const pages = drawn.map((page, at) => ({ ...page, ...edges[at], items: sortLines(page.items) }))
+  const level = isBare ? levelCells(drawn.map(({ items }) => items)) : []
+  const edges = findBareEdges(level.map((items) => items ?? []))
+  const pages = drawn.map((page, at) => ({
+    ...page,
+    ...edges[at],
+    items: sortLines(edges[at] ? level[at]! : page.items),
+  }))
   const joined: Page[] = [...pages]
   for (const [first, ...others] of edges.includes(undefined) ? [] : arrange(pages.flatMap(readFrame))) {
     const { at } = first!

@@ -6,8 +6,9 @@ import { coverAll, type Span } from './pdfSpans.ts'
 // Most sheets have no edges. But each of their cells is drawn by itself, figures at the right end of its column, and words at the
 // left. So its edges can be told, and are added here.
 
-interface Cell extends Span {
+export interface Cell extends Span {
   text: string
+  pieces: readonly PdfTextItem[]
   size: number
   /** When its first and last pieces were drawn. */
   first: number
@@ -15,7 +16,7 @@ interface Cell extends Span {
 }
 
 /** What stands at one height. */
-interface Line {
+export interface Line {
   base: number
   size: number
   cells: readonly Cell[]
@@ -55,11 +56,13 @@ function readLines(items: readonly PdfTextItem[]): Line[] {
     for (const word of words.toSorted((one, other) => startOf(one) - startOf(other))) {
       const [last, size] = [cells.at(-1), heightOf(word)]
       const place = places.get(word)!
-      const piece = { text: word.str!.trim(), start: startOf(word), end: endOf(word), size, first: place, last: place }
+      const span = { start: startOf(word), end: endOf(word) }
+      const piece = { text: word.str!.trim(), pieces: [word], ...span, size, first: place, last: place }
       if (last && !word.beginsCell && piece.start - last.end < NARROWEST_GAP * size)
         cells[cells.length - 1] = {
           ...last,
           text: last.text + piece.text,
+          pieces: [...last.pieces, word],
           end: Math.max(last.end, piece.end),
           first: Math.min(last.first, place),
           last: Math.max(last.last, place),
@@ -79,7 +82,7 @@ function standRight(cells: readonly Cell[]): boolean | undefined {
   return areLeft || areRight ? areRight : undefined
 }
 
-const touch = (one: Span, other: Span) => one.start < other.end && other.start < one.end
+export const touch = (one: Span, other: Span) => one.start < other.end && other.start < one.end
 
 /** Between two columns: where words of any length begin, or end, or else in the middle. */
 function findEdge(left: readonly Cell[], right: readonly Cell[]): number {
@@ -193,26 +196,6 @@ function hasNames({ lines: [first, ...others], columns }: Table): boolean {
   return new Set(names).size === names.length && sure.length > 0 && sure.length >= filled.length / 2
 }
 
-/** Whether one cell is below the other, and was drawn next: so are the lines of a long one. */
-const isNextLine = (cell: Cell, other: Cell) => other.first === cell.last + 1 && touch(cell, other)
-
-/** Whether each line holds cells of its own. */
-function areRows(lines: readonly Line[], above: Line | undefined): boolean {
-  const [first] = lines
-  return (
-    !above?.cells.some((cell) => first!.cells.slice(1).some((other) => isNextLine(cell, other))) &&
-    lines.every((line, at) => {
-      const [before, after] = [lines[at - 1]?.cells ?? [], lines[at + 1]?.cells ?? []]
-      return line.cells.some(
-        (cell) => !before.some((other) => isNextLine(other, cell)) && !after.some((other) => isNextLine(cell, other)),
-      )
-    })
-  )
-}
-
-const holds = (lines: readonly Line[], { base, size }: Line) =>
-  lines.some((line) => Math.abs(line.base - base) < MOST_SHIFT * size)
-
 /** Undefined where not all is sure. */
 function readTable(all: readonly Line[], before: readonly Table[], isFirst: boolean): Table | undefined {
   // Titles stand alone.
@@ -222,11 +205,7 @@ function readTable(all: readonly Line[], before: readonly Table[], isFirst: bool
   )
   const lines = all.slice(from)
   const [first] = lines
-  if (
-    !first ||
-    !(areRows(lines, all[from - 1]) || before.some((table) => lines.every((line) => holds(table.lines, line))))
-  )
-    return undefined
+  if (!first) return undefined
   const columns = findColumns(lines)
   const own = columns && lines.every((line) => placeCells(line, columns)) && { lines, columns, isNamed: true }
   const named = before.filter(({ isNamed }) => isNamed)
@@ -241,8 +220,9 @@ function readTable(all: readonly Line[], before: readonly Table[], isFirst: bool
   return own && (isFirst || (!isKnown && (areNames || hasNames(own)))) ? own : undefined
 }
 
-/** Leaves out what each page has above and below its cells. */
-function dropRunning(pages: readonly (readonly Line[])[]): Line[][] {
+/** What stands in the cells of each page, without what all have above and below. */
+export function readPages(drawn: readonly (readonly PdfTextItem[])[]): Line[][] {
+  const pages = drawn.map(readLines)
   const read = (line: Line) => `${Math.round(line.base)} ${write(line).replaceAll(/\d+/g, '')}`
   const counts = Map.groupBy(pages.flat().map(read), (line) => line)
   return pages.map((lines) => {
@@ -275,7 +255,7 @@ function drawTable({ lines, columns, isNamed }: Table): BareTable {
 /** The edges of the cells on each page of a sheet; undefined where they can't be told. */
 export function findBareEdges(pages: readonly (readonly PdfTextItem[])[]): (BareTable | undefined)[] {
   const found: Table[] = []
-  return dropRunning(pages.map(readLines)).map((lines, at) => {
+  return readPages(pages).map((lines, at) => {
     const table = readTable(lines, found, at === 0)
     if (table) found.push(table)
     return table && drawTable(table)

@@ -163,17 +163,17 @@ interface Part extends Span {
 }
 
 /** How cells stand in their rows, by the first and the last of their lines. */
-const ALIGNMENTS: readonly ((first: number, last: number) => number)[] = [
+export const ALIGNMENTS: readonly ((first: number, last: number) => number)[] = [
   (first) => first,
   (first, last) => (first + last) / 2,
   (_first, last) => last,
 ]
 const MOST_PARTS = 200
 /** Letters of different fonts stand on slightly different lines. */
-const MOST_SHIFT = 0.3
+export const MOST_SHIFT = 0.3
 /** The letters of titles are larger by more than this. */
 const LARGEST = 1.5
-const WIDEST_SHORT = 4
+export const WIDEST_SHORT = 4
 const BLANK = 0.25
 const MOST_BLUR = 0.05
 /** A title between the rows leaves all other cells empty. */
@@ -363,10 +363,10 @@ export function joinLines(
 }
 
 /** The number of an account goes on in the next line, while "37" and "120" are two. */
-const CUT_CODE = /^\d{8,}$/
+export const CUT_CODE = /^\d{8,}$/
 
 /** Somebody counts: what stands before it has ended. */
-const POINT = /^\d{1,2}[.、](?!\d)/
+export const POINT = /^\d{1,2}[.、](?!\d)/
 
 interface CellLine extends Span {
   words: Row
