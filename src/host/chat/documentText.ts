@@ -59,9 +59,9 @@ export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: numb
 /**
  * Browsers and many office programs write "金" and "页" into a PDF as the radicals that look the same ("⾦", "⻚"): nobody would
  * find them by what they type. The first kind knows its characters; of the other, these are words by themselves. The "fi" and
- * "fl" of the most common fonts become signs that only those fonts know, and the "——", "／" and "～" of Chinese ones rare signs.
+ * "fl" of the most common fonts become signs that only those fonts know, and the "——", "／", "～" and "胶" of Chinese ones rare signs.
  */
-const LOOKALIKES = /[〜⸺⸻\u2e80-\u2fd5\uf001\uf002]|(?<=[\p{Script=Han}\d] ?)∕|∕(?= ?[\p{Script=Han}\d])/gu
+const LOOKALIKES = /[〜⸺⸻㬵\u2e80-\u2fd5\uf001\uf002]|(?<=[\p{Script=Han}\d] ?)∕|∕(?= ?[\p{Script=Han}\d])/gu
 const LIGATURES: Partial<Record<string, string>> = {
   '\uf001': 'fi',
   '\uf002': 'fl',
@@ -69,6 +69,7 @@ const LIGATURES: Partial<Record<string, string>> = {
   '⸻': '———',
   '∕': '／',
   '〜': '～',
+  㬵: '胶',
 }
 const SUPPLEMENT =
   '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀⼾户⺒巳'

@@ -809,9 +809,9 @@ describe('PDF files', () => {
     expect([part('10 PN16', 65.7), part('9 元', 67.6)]).toEqual([['10', ' ', 'PN16'], ['9 元']])
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
-    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，ef\uf001cient \uf002ow' }])).toBe(
-      '金额：人民币二十元，第 1 页 青禾，开户行，efficient flow',
-    )
+    expect(
+      normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，开⼾⾏，㬵囊，ef\uf001cient \uf002ow' }]),
+    ).toBe('金额：人民币二十元，第 1 页 青禾，开户行，胶囊，efficient flow')
     expect(normalizePdfTextItems([{ str: '“好⸺”⽂∕沈知行 图 ∕ 周，10〜15分，m∕s' }])).toBe(
       '“好——”文／沈知行 图 ／ 周，10～15分，m∕s',
     )
