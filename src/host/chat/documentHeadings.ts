@@ -9,9 +9,9 @@ const HEADING_LENGTH = 30
 export const truncate = (text: string, length: number): string =>
   text.length > length ? `${cutText(text, length - 1).trim()}…` : text
 
-/** "二、项目背景" or "2.1 范围", not a whole sentence. */
+/** "二、项目背景" or "2.1 范围", not a whole sentence, and no time: "00:07:05 苏晴：可以引用吗？" */
 const SHORT_HEADING =
-  /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
+  /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)(?![:：]\d)[^\d\s.%].{0,24}[^，。；：,;:]$/
 
 /** "附件一：价格表" is none of the last clause. */
 const ANNEX_HEADING = /^\s*(?:附[件录表]|(?:Annex|Appendix)\s)(?:.{0,40}[^，。；,;])?$/

@@ -1,4 +1,5 @@
 /** Tables for Excel and Calc: figures that count come as numbers, and all others as they are written. */
+import { writePlacedSigns } from './placedTexts.ts'
 
 /** A mobile number is none: in a narrow column Excel shows "1.38E+10". */
 const AMOUNT =
@@ -153,6 +154,7 @@ function writeOutCells(content: ParentNode): void {
   const bracketed = new Set(tables.flatMap(listBracketed))
   const withCommas = new Set<Element | null>(tables.filter(hasDecimalCommas))
   const cells = [...content.querySelectorAll('td, th')]
+  for (const cell of cells) writePlacedSigns(cell, true)
   const headsOfSeconds = new Set(cells.filter((cell) => HOURS.exec(cell.textContent.trim())?.[3]).map(findHead))
   // Columns can be called by a batch number, or by a month.
   for (const cell of cells) {

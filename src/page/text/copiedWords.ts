@@ -1,5 +1,6 @@
 /** Copied words for other programs: what the looks of the client tell is written into them. */
 import { prepareTables } from './copiedCells.ts'
+import { writePlacedSigns } from './placedTexts.ts'
 import { readSigns } from './selectedWords.ts'
 import { writeTable } from './tableRows.ts'
 import { hasTypedRows, isTypedRow } from './typedRows.ts'
@@ -157,6 +158,7 @@ function markQuotations(marked: Element): void {
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
+  writePlacedSigns(marked)
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
   markPoints(marked)
   indentMarks(marked, ' ')

@@ -315,6 +315,23 @@ it.each([
 })
 
 it.each([
+  ['<p>5<sup>2</sup>+3<sup>2</sup>=____</p><p>H<sub>2</sub>O</p>', '5²+3²=____\nH₂O', 'sup'],
+  ['<table><tr><td>题目</td><td>10<sup>2</sup></td></tr></table>', '题目\t10²', 'td'],
+])(
+  'raised figures of a previewed worksheet stay raised in a chat, and no sum takes them for others: %s',
+  (markup, text, kept) => {
+    const words = document.createElement('div')
+    words.innerHTML = markup
+    document.body.append(words)
+    getSelection()!.selectAllChildren(words)
+    const clipboard = catchCopy(words, copyWritten)
+    expect(clipboard.get('text/plain')!.trim()).toBe(text)
+    words.innerHTML = clipboard.get('text/html')!
+    expect([...words.querySelectorAll(kept)].at(-1)!.textContent).toBe(kept === 'td' ? '10²' : '2')
+  },
+)
+
+it.each([
   ['2,94 €', '1033;0;@'],
   ['2.94', '0'],
 ])('beside a price of %s, a count of "1.200" is written as %s', (price, format) => {

@@ -1,5 +1,5 @@
 /** What a paste brings besides its text. */
-import { writePlacedTexts, type PlacedText } from '#shared/raisedSigns.ts'
+import { writePlacedTexts } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { findPictures, joinLines, readFormulas } from './pastedFormulas.ts'
@@ -7,6 +7,7 @@ import { findGaps } from './pastedGaps.ts'
 import { findListNumbers } from './pastedLists.ts'
 import { addNotes } from './pastedNotes.ts'
 import { ENDS_LINE, keepRows } from './pastedRows.ts'
+import { listPlacedTexts } from './placedTexts.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -32,23 +33,6 @@ export function readOwnPicture(dragged: DataTransfer): string | undefined {
   if (!picture || others.length > 0 || body.textContent.trim()) return undefined
   const { protocol, hostname } = URL.parse(picture.src) ?? {}
   return protocol === 'data:' || protocol === 'blob:' || isLoopbackHostname(hostname ?? '') ? picture.src : undefined
-}
-
-/** Words that stand over the line, and under it. */
-const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
-const LOWERED = 'sub, [style*="vertical-align:sub"], [style*="vertical-align: sub"]'
-
-export function listPlacedTexts(page: Node): (PlacedText & { node: Text })[] {
-  const walker = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
-  const texts: (PlacedText & { node: Text })[] = []
-  while (walker.nextNode()) {
-    const node = walker.currentNode as Text
-    if (!node.data.trim()) continue
-    const isIn = (places: string) => Boolean(node.parentElement?.closest(places))
-    const place = isIn(RAISED) ? 'over' : isIn(LOWERED) ? 'under' : undefined
-    texts.push({ node, text: node.data, place })
-  }
-  return texts
 }
 
 /** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */

@@ -27,17 +27,29 @@ const WRITTEN_CLAUSE = /^(?:第\d+(?:[条章款页]|部分)|[\d.]+\.\d+)$/
 
 const ROMAN = new Map(Array.from({ length: 89 }, (_, at) => [writeRoman(at + 1), at + 1]))
 
+function readNumber(number: string): number {
+  const digits = number.normalize('NFKC')
+  return /^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)
+}
+
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
 function writeClause([whole, number, unit, foreign]: readonly (string | undefined)[]): string {
   if (foreign) return `第${ROMAN.get(foreign.toLowerCase()) ?? Number(foreign)}条`
   if (!number) return whole!
-  const digits = number.normalize('NFKC')
-  return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
+  return `第${readNumber(number)}${unit}`
 }
+
+const COUNT = String.raw`第\s?([\d０-９]{1,3}|[一二三四五六七八九十]{1,3})\s?`
+/** "第五章第二节第三条", which a standard prints as 5.2.3. */
+const NESTED_CLAUSE = new RegExp(`${COUNT}章[\\s，,的]*${COUNT}[节条](?:[\\s，,的]*${COUNT}[条款])?`, 'g')
+const joinClause = ([, ...counts]: readonly string[]) => counts.filter(Boolean).map(readNumber).join('.')
 
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
-  const clauses = new Set([...dropParts(query).matchAll(CLAUSE)].map(writeClause))
+  const clauses = new Set([
+    ...[...query.matchAll(NESTED_CLAUSE)].map(joinClause),
+    ...[...dropParts(query).matchAll(CLAUSE)].map(writeClause),
+  ])
   const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃". Short ones are spread, "陈 芳".

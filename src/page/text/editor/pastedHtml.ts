@@ -1,7 +1,7 @@
 /** What other programs say in ways that the kit, or a finished description, knows nothing of. */
 import { writePlacedTexts } from '#shared/raisedSigns.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
-import { listPlacedTexts } from '../pasted.ts'
+import { listPlacedTexts } from '../placedTexts.ts'
 import { normalizeContentAlign, normalizeFontSize, normalizeTextColor, sanitizeImageSrc } from '../richText.ts'
 
 const BLOCKS =

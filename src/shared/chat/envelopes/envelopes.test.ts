@@ -116,6 +116,7 @@ describe('passages of a document', () => {
     expect(['5. 3. 2 坡道', '5．3．2 坡道'].map((text) => scoreChunkText(text, ['5.3.2']))).toEqual([clause, clause])
   })
   it('takes a clause for one, and no level of significance', () => {
+    expect(extractSearchTerms('请念第五章第二节第三条').slice(0, 3)).toEqual(['5.2.3', '第5章', '第3条'])
     expect(extractSearchTerms('3.2 要求 p<0.05、FC > 1.5 吗')).toEqual(['3.2', '要求', '05', 'fc'])
   })
   it.each([
