@@ -521,6 +521,25 @@ describe('what the agent gets for a question', () => {
     const told = /“王丽”共 (\d+) 行，这里有 (\d+) 行/.exec(message)?.slice(1).map(Number)
     expect([shown > 100 || shown === count, told]).toEqual([true, shown < count ? [count, shown] : undefined])
   })
+  it('gives the rows of the shop that is asked for before those of the one that it is not to be taken for', async () => {
+    const shops = ['华联超市', '华联超市二店', '华联超市(城东店)']
+    const rows = [...Array(1200).keys()].map((at) => [
+      `K${at}`,
+      shops[at % 20] ?? `客户${at}`,
+      1000.5 + at,
+      '江宁路支行营业部二楼',
+    ])
+    const message = await ask('华联超市二店欠多少？注意别和华联超市、华联超市(城东店)混了', {
+      '应收.xlsx': XLSX.write(
+        XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['单号', '客户', '金额', '网点'], ...rows])),
+        {
+          type: 'buffer',
+          bookType: 'xlsx',
+        },
+      ) as Buffer,
+    })
+    expect(message.match(/\t华联超市二店\t/g)).toHaveLength(60)
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])

@@ -129,8 +129,8 @@ function addDay(cell: Element, words: string): void {
   cell.setAttribute('sdnum', DAY_FORMATS[sign]![Math.max(0, time.length - 1)]!)
 }
 
-/** Nobody adds up versions and clauses, and of "4.0" Calc would leave "4". */
-const NAMES_PARTS = /(?:版本号?|[型编序货]号|编码|章节|条款|version)$/i
+/** Nobody adds up versions, clauses, accounts and months, and of "4.0" and "2026.10" Calc would leave 4 and January. */
+const NAMES_PARTS = /(?:版本号?|[型编序货]号|[编代]码|章节|条款|科目|月份|年月|期间|所属期|日期|version)$/i
 const isNamed = (cell: Element, words: string): boolean =>
   /^\d+\.\d+$/.test(words) &&
   [readHead(cell), cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))

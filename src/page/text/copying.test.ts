@@ -332,11 +332,13 @@ it.each([
 )
 
 it.each([
-  ['2,94 €', '1033;0;@'],
-  ['2.94', '0'],
-])('beside a price of %s, a count of "1.200" is written as %s', (price, format) => {
+  ['a German count', 'Menge', '1.200', '2,94 €', '1033;0;@'],
+  ['any other', 'Qty', '1.200', '2.94', '0'],
+  ['October', '所属期', '2026.10', '10,250.00', '1033;0;@'],
+  ['an account', '会计科目', '6602.10', '800.00', '1033;0;@'],
+])('a sheet gets %s below "%s" as it is written: %s', (_what, head, figure, price, format) => {
   const words = document.createElement('div')
-  words.innerHTML = renderChatMarkdown(`|Art.|Menge|Preis|\n|---|---|---|\n|Teller|1.200|${price}|`)
+  words.innerHTML = renderChatMarkdown(`|名称|${head}|Preis|\n|---|---|---|\n|Teller|${figure}|${price}|`)
   document.body.append(words)
   getSelection()!.selectAllChildren(words)
   const copied = document.createElement('div')

@@ -70,6 +70,29 @@ function joinRows(one: DocumentChunk, other: DocumentChunk): DocumentChunk | und
   return { ...one, label: `${sheet}${first}–${last} 行`, text: `${one.text}\n${other.text}` }
 }
 
+/** "别和城东店混了", "除了王丽" */
+const ASKS_FOR_OTHERS = /(?:别|不[要是含]|除)[^，。；,;]*$/
+
+/**
+ * Each name gets as many rows as the others: the one that the question says most words of would take all room. Those that it only warns
+ * of come last.
+ */
+function takeTurns(rows: readonly ScoredRow[], names: readonly string[], question: string): ScoredRow[] {
+  const words = readWords(question)
+  const isOther = (name = '') => ASKS_FOR_OTHERS.test(words.slice(0, Math.max(0, words.indexOf(readWords(name)))))
+  const taken = new Map(['', ...names].map((name) => [name, isOther(name) ? rows.length : 0]))
+  return rows
+    .toSorted((one, other) => other.score - one.score)
+    .map((row) => {
+      const name = names.find((each) => holdsCell(row.text, each)) ?? ''
+      const turn = taken.get(name)!
+      taken.set(name, turn + 1)
+      return { row, turn }
+    })
+    .toSorted((one, other) => one.turn - other.turn)
+    .map(({ row }) => row)
+}
+
 type Passages = ReadonlyMap<number, DocumentChunk>
 
 /** The passages with some of their rows alone, at the place of the first one that they have rows of. */
@@ -117,9 +140,8 @@ export function keepBestRows(
   // The first rows of a table come with its title and the names of its columns.
   const whole = new Map([...holders].filter(([at]) => !apart.has(at) && findBest(rows[at]!) >= best * NEARLY_BEST))
   const most = Math.max(room - measure(whole), room / 2)
-  const ranking = [...apart.keys()]
-    .flatMap((at) => rows[at]!.filter(isWanted))
-    .toSorted((one, other) => other.score - one.score)
+  const wanted = [...apart.keys()].flatMap((at) => rows[at]!.filter(isWanted))
+  const ranking = takeTurns(wanted, names, question)
   let alone: Passages
   let left = most
   do {
