@@ -81,10 +81,12 @@ describe('what the agent gets for a question', () => {
       '</w:p>',
       `${change('del', '王律师', '三十', '（30）')}${change('ins', 'A&amp;B', '十（10）')}<w:r><w:t>日内付款</w:t></w:r></w:p>`,
     )
-    const more = [...Array(60).keys()].map((at) => `约定${at}${filler}`)
+    const more = [...Array(60).keys()].map((at) => `第一条约定${at}${filler}`)
     const word = await makeWord([numbered('价款', 0), ...more, clause], { numbering: NUMBERING })
-    const message = await ask('对方改了哪里？', { '合同.docx': word })
-    expect(message).toContain('\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n')
+    for (const question of ['对方改了哪里？', '把第1条译成英文，标出修订。', 'What was changed in Article 1?'])
+      expect(await ask(question, { '合同.docx': word })).toContain(
+        '\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n',
+      )
     expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
   })
   it.each([

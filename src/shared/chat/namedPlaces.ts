@@ -1,11 +1,15 @@
 /** Places of a document that a question names: its sheets, rows, notes, days, books of a catalogue, codes. */
+import { writeChineseNumber } from '../chineseNumbers.ts'
 import { dropParts } from './partNumbers.ts'
 import type { DocumentChunk } from './record.ts'
 
 export const REVISIONS_LABEL = '修订'
 export const COLOURS_LABEL = '标红和高亮'
 const ASKS_FOR: ReadonlyMap<string, RegExp> = new Map([
-  [REVISIONS_LABEL, /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/],
+  [
+    REVISIONS_LABEL,
+    /修[订改]|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别|\b(?:amend|chang|delet|insert|redlin|revis|track)/i,
+  ],
   [COLOURS_LABEL, /[标涂画][成了]?[红黄]|[红黄](?:色|字|的)|高亮/],
 ])
 
@@ -78,6 +82,36 @@ function countSheetNames(label: string, asked: string): number {
   return numbered.filter((word) => askedNumbers.includes(word)).length
 }
 
+const isAskedByKind = (label: string, question: string) =>
+  ASKS_FOR.get(label.replace(/（\d+）$/, ''))?.test(question) === true
+
+/** The words of the clause need room, too. */
+const MOST_REVISIONS = 3
+/**
+ * "客户在第12条修订了什么": the passages with revisions of that clause say more than all that stands below it. They come first, and each
+ * of their lines begins like its paragraph: "12.5 The Licensee…".
+ */
+export function findRevisions(
+  chunks: readonly DocumentChunk[],
+  question: string,
+  clauses: readonly string[],
+): number[] {
+  const numbers = clauses.flatMap((clause) => {
+    const number = /[\d.]+/.exec(clause)![0]
+    return [number, ...(/^\d+$/.test(number) ? [writeChineseNumber(Number(number))] : [])]
+  })
+  const line = new RegExp(
+    `^第?(?:${numbers.join('|').replaceAll('.', String.raw`\.`)})(?![\\d一二三四五六七八九十])`,
+    'gm',
+  )
+  return [...chunks.keys()]
+    .filter((at) => chunks[at]!.label.startsWith(REVISIONS_LABEL) && isAskedByKind(chunks[at]!.label, question))
+    .map((at) => ({ at, count: numbers.length > 0 ? (chunks[at]!.text.match(line)?.length ?? 0) : 0 }))
+    .toSorted((one, other) => other.count - one.count)
+    .slice(0, MOST_REVISIONS)
+    .map(({ at }) => at)
+}
+
 /** For one question: tells of each passage whether it has a place that is asked for, and how many names of its own. */
 export function findNamedPlaces(question: string) {
   const rows = [...question.matchAll(ROW)].map(([, row]) => Number(row))
@@ -91,7 +125,7 @@ export function findNamedPlaces(question: string) {
       holdsRow(label, rows) ||
       (days.length > 0 && readDays(text).some((day) => days.includes(day))) ||
       (notes.length > 0 && readNotes(text, NOTE).some((note) => notes.includes(note))) ||
-      ASKS_FOR.get(label.replace(/（\d+）$/, ''))?.test(question) === true,
+      isAskedByKind(label, question),
     countNames: ({ label, text }: DocumentChunk): number =>
       Number(marks.length > 0 && readMarks(text).some((mark) => marks.includes(mark))) +
       Number(codes?.test(text) ?? false) +

@@ -2,7 +2,7 @@
 import { keepBestRows } from './askedRows.ts'
 import { listContents } from './documentContents.ts'
 import { findBest, listRows, readRow, scoreRows, type Row, type ScoredRow } from './documentRows.ts'
-import { findNamedPlaces } from './namedPlaces.ts'
+import { findNamedPlaces, findRevisions } from './namedPlaces.ts'
 import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
 import { BELOW, isGroupRow } from './passages.ts'
@@ -166,8 +166,9 @@ export function selectRelevantChunks(
   const least = Math.floor(Math.max(...scores) / NAMED_WEIGHT) * NAMED_WEIGHT
   const meantRows = scoredRows.map((each, at) => (scores[at]! < least ? [] : each))
   const { chunks, wanted } = keepBestRows(documentChunks, meantRows, room, query, least > 0)
+  const first = new Set([...wanted, ...findRevisions(documentChunks, query, terms.filter(isClause))])
   const ranking = [...chunks.keys()].sort(
-    (a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || scores[b]! - scores[a]! || a - b,
+    (a, b) => Number(first.has(b)) - Number(first.has(a)) || scores[b]! - scores[a]! || a - b,
   )
   const hasContents =
     (scores.every((score) => score <= 0) || isForeign(documentChunks, query)) &&
