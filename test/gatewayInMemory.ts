@@ -39,6 +39,7 @@ interface Session extends Transcript {
   /** When something last began, ended or was stopped. */
   changedAt: number
 }
+const CHANNELS_DOWN_MS = 2_500
 type Line = { send(event: string, payload: object): void; close(): void }
 
 export const HEARTBEAT =
@@ -65,6 +66,7 @@ export function createGatewayInMemory(
   const lines = new Set<Line>()
   let count = 0
   let isUp = true
+  let hasChannelsAt = 0
   /** Raised by a death: whatever was at work then writes no more. */
   let life = 0
   const known = new Set<string>()
@@ -474,8 +476,11 @@ export function createGatewayInMemory(
     connect,
     createHost,
     find,
-    /** Somebody else writes to the agent. */
-    relay: (agentId: string, text: string) => begin(agentId, newId('relayed'), { content: [{ type: 'text', text }] }),
+    /** Somebody else writes to the agent, through a channel that takes its time to come back after a death. */
+    relay(agentId: string, text: string) {
+      const runId = newId('relayed')
+      if (Date.now() >= hasChannelsAt) begin(agentId, runId, { content: [{ type: 'text', text }] })
+    },
     /** What a scheduled task did is told in the chat, whatever goes on there. */
     inject: (agentId: string, text: string) => inject(agentId, text, newId('cron')),
     /** The gateway asks the agent by itself whether there is something to do. */
@@ -502,6 +507,7 @@ export function createGatewayInMemory(
     die(downMs: number) {
       life += 1
       isUp = false
+      hasChannelsAt = Date.now() + CHANNELS_DOWN_MS
       known.clear()
       for (const session of sessions.values()) {
         const [run] = session.runs

@@ -37,9 +37,7 @@ export function createCutReplies(
     recall(agentId)
     const now = of(agentId)
     const words = [...now.words.filter(isOnlyHere), ...readUnfinished(now)].slice(-MOST_REPLIES)
-    const stopped = now.endedRuns
-      .filter(({ isAborted, isStored, isPast }) => isAborted && !isStored && !isPast)
-      .map(({ runId }) => runId)
+    const stopped = now.endedRuns.filter(({ isAborted, isStored }) => isAborted && !isStored).map(({ runId }) => runId)
     void memory.keep(agentId, words.length > 0 || stopped.length > 0 ? { words, stopped } : undefined)
   }
   let writing: readonly string[] = []

@@ -22,9 +22,12 @@ const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
 /**
  * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
  * stays at work when one's own is over; a long turn breaks off; half an answer to somebody else is followed by a question; a
- * message that came back is answered after all; and words of a run that is over come late. Only plain words are sent.
+ * message that came back is answered after all; words of a run that is over come late; the window is lost under a reply, and the next
+ * message follows at once; and the gateway dies while its agent says that there is nothing to say. Only plain words are sent.
  */
-const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474]
+const RARE_SEEDS = [
+  1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474, 4000384, 11000482,
+]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
@@ -363,12 +366,30 @@ async function play(seed: number) {
       if (record.message.role === 'user' && !isPrompt(record) && !readText(record).startsWith('Relayed'))
         found.push(`${agentId}: ${readName(readText(record))}`)
     }
+  /** The agent is given what it had begun to say once, below its question, and not between a call and its result. */
+  const misplaced = AGENTS.flatMap(sessions).flatMap(({ stored, lost }) =>
+    stored.flatMap((record, place) => {
+      const { idempotencyKey, timestamp } = record.message
+      if (!String(idempotencyKey).startsWith('cut:')) return []
+      const text = readText(record)
+      const own = lost.find((each) => each.text.startsWith(text))
+      // Nobody knows what begins in the same second.
+      const before = stored.slice(0, place).filter((each) => Number(each.message.timestamp) < Number(timestamp) - 1_000)
+      const calls = new Set(before.flatMap(({ message }) => (message.content as Block[]).map(({ id }) => id)))
+      const isWrong =
+        !own ||
+        before.slice(own.end).some((each) => each.message.role === 'user' && !isPrompt(each)) ||
+        stored.slice(place).some(({ message }) => message.toolCallId && calls.has(String(message.toolCallId))) ||
+        stored.some((each) => each !== record && readText(each).includes(text))
+      return isWrong ? text : []
+    }),
+  )
   const countIn = (list: readonly string[], text: string) => list.filter((each) => each === text).length
   const astray = [...new Set([...typed, ...found])].flatMap((text) => {
     const [most, all] = [countIn(typed, text), countIn(found, text)]
     return all > most || all < most - countIn(forgotten, text) ? `${text} (${all} of ${most})` : []
   })
-  return { log: log.join('\n'), stuck, astray, stayed, loaded, held }
+  return { log: log.join('\n'), stuck, astray, misplaced, stayed, loaded, held }
 }
 
 test.each(
@@ -376,8 +397,8 @@ test.each(
     ? [Number(process.env['SEED'])]
     : [...new Set([...Array.from({ length: SEEDS }, (_, place) => FIRST_SEED + place), ...RARE_SEEDS])],
 )('play %i', async (seed) => {
-  const { log, stuck, astray, stayed, loaded, held } = await play(seed)
-  expect({ stuck, astray }, log).toEqual({ stuck: [], astray: [] })
+  const { log, stuck, astray, misplaced, stayed, loaded, held } = await play(seed)
+  expect({ stuck, astray, misplaced }, log).toEqual({ stuck: [], astray: [], misplaced: [] })
   expect(loaded, log).toEqual(held(loaded))
   expect(stayed, log).toEqual(held(stayed))
 })

@@ -155,17 +155,35 @@ test.each([
   vi.useRealTimers()
 })
 
-test('a reply to the phone that broke off stands below its question, not below what was answered after the next start', () => {
-  const cut = { ...message({ role: 'assistant', content: '电线：', runId: 'r', timestamp: AT + 1 }), unfinished: true }
-  const told = [
-    stored({ id: 'wires', content: '电线清单' }),
-    stored({ id: 'hello', content: '在吗', timestamp: AT + 9 }),
-    stored({ id: 'yes', role: 'assistant', content: '在的。', runId: 'r2', timestamp: AT + 10 }),
-  ]
-  const recalled = play(opened, { kind: 'recalled', words: [cut], stopped: [] })
-  const { words } = play(recalled, history(recalled, told, { hasActiveRun: false, at: AT + 1000 }))
-  expect(words).toMatchObject([{ text: '电线：', standsAfter: 'wires' }])
-})
+test.each([
+  [
+    'to the phone',
+    [
+      // Written down a moment after its run had begun.
+      stored({ id: 'wires', content: '电线清单', timestamp: AT + 20 }),
+      stored({ id: 'hello', content: '在吗', timestamp: AT + 60_000 }),
+      stored({ id: 'yes', role: 'assistant', content: '在的。', runId: 'r2', timestamp: AT + 61_000 }),
+    ],
+  ],
+  [
+    'that nobody asked for',
+    [
+      stored({ id: 'wires', role: 'assistant', content: '电线已经订好。', runId: 'r0', timestamp: AT }),
+      stored({ id: 'bill', role: 'assistant', content: '有一张账单今天到期。', runId: 'r2', timestamp: AT + 60_000 }),
+    ],
+  ],
+])(
+  'a reply %s stands below what led to it once it broke off, not below what came after the next start',
+  (_case, told) => {
+    const cut = {
+      ...message({ role: 'assistant', content: '电线：', runId: 'r', timestamp: AT + 1 }),
+      unfinished: true,
+    }
+    const recalled = play(opened, { kind: 'recalled', words: [cut], stopped: [] })
+    const { words } = play(recalled, history(recalled, told, { hasActiveRun: false, at: AT + 62_000 }))
+    expect(words).toMatchObject([{ text: '电线：', standsAfter: 'wires' }])
+  },
+)
 
 test('in a session that all agents share, events belong to whoever runs them', () => {
   const { tell, findBySessionKey } = createConversations()
@@ -308,15 +326,20 @@ test('whoever was with another agent still reads why a message failed', () => {
   expect(buildRows(again, { now: AT }).list.map((row) => row.text)).toEqual(['Hello', '发送失败：没有网络'])
 })
 
-test('a call and its result are one step, also when a task told its result meanwhile', () => {
+test('a call and its result are one step, also when a task told its result meanwhile, or a message came back', () => {
   const told = stored({ id: 't', role: 'assistant', content: 'Done by the task.', model: 'gateway-injected' })
-  const now = play(
-    opened,
-    history(opened, [stored({}), call, told, result, stored({ id: 'e', role: 'assistant', content: 'There.' })]),
-  )
+  const answer = stored({ id: 'e', role: 'assistant', content: 'There.' })
+  const notice = {
+    ...message({ role: 'system', id: 'notice-r', runId: 'r', content: '发送失败：Hi' }),
+    isLasting: true,
+  }
+  const asked = play(opened, { kind: 'send-failed', runId: 'r', notice })
+  const atWork = play(asked, history(asked, [stored({}), call]))
+  const now = play(atWork, history(atWork, [stored({}), call, told, result, answer]))
   expect(buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual([
     'Hello',
     '调用工具 1 个，系统执行 1 条',
+    '发送失败：Hi',
     'Done by the task.',
     'There.',
   ])
@@ -365,6 +388,11 @@ test('a history that knows of no run ends what a dead gateway left running', () 
   const left = { ...opened, messages: [call] }
   expect(readActivity(play(left, history(left, [call])), AT).tool).toBeDefined()
   expect(readActivity(play(left, history(left, [call], { hasActiveRun: false })), AT).tool).toBeUndefined()
+  // The next message was on its way, and came back.
+  const sending = play(left, { kind: 'sent', runId: 'r', message: sent() })
+  const idle = play(sending, history(sending, [call], { hasActiveRun: false }))
+  const cameBack = play(idle, { kind: 'send-failed', runId: 'r' })
+  expect([idle.run?.runId, readActivity(cameBack, AT).tool]).toEqual(['r', undefined])
 })
 
 test.each([

@@ -33,7 +33,7 @@ import type { HistoryProof } from './refresh.ts'
 import { recordSentPictures } from './sentPictures.ts'
 import { addressSession } from './stop.ts'
 import type { OwnWord } from './types.ts'
-import { findLostReplies } from './words.ts'
+import { findUnstoredReplies } from './words.ts'
 
 export type SendRequest = ChatRequest & {
   attachments?: readonly ChatAttachment[]
@@ -97,6 +97,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
   const turns = new Map<string, Turn>()
   /** Drafts that came back after a lost connection. Sent unchanged, they are still the same message. */
   const returned = new Map<string, { runId: string; draft: string }>()
+  /** What each agent's latest history proves. */
+  const proofs = new Map<string, HistoryProof>()
 
   const note = (turn: Turn) => {
     turns.set(turn.runId, turn)
@@ -201,15 +203,26 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     await giveLostReplies(agentId)
   }
 
-  /** "Go on" means what the user has read: the agent has to know it, too. */
+  /**
+   * "Go on" means what the user has read: the agent has to know it, too. Only a history of this moment tells that the gateway
+   * has lost it, and that nothing is at work there: it must not come twice, below a later question, or before a call's result.
+   */
   async function giveLostReplies(agentId: string): Promise<void> {
-    const lost = findLostReplies(of(agentId))
-    if (lost.length === 0) return
-    const address = { sessionKey: of(agentId).sessionKey, agentId }
+    if (findUnstoredReplies(of(agentId)).length === 0) return
+    const since = performance.now()
     try {
-      await connection.request('sessions.patch', { key: address.sessionKey, agentId })
-      for (const { id, text } of lost)
-        await connection.request('chat.inject', { ...address, message: text, idempotencyKey: nameCutReply(id) })
+      await connection.request('sessions.patch', { key: of(agentId).sessionKey, agentId })
+      await followers.refreshQuietly(agentId)
+      const proof = proofs.get(agentId)
+      if (!proof || proof.askedAt < since || proof.hasActiveRun !== false) return
+      for (const { id, text, unfinished, standsAfter } of findUnstoredReplies(of(agentId)))
+        if (unfinished && standsAfter)
+          await connection.request('chat.inject', {
+            sessionKey: of(agentId).sessionKey,
+            agentId,
+            message: text,
+            idempotencyKey: nameCutReply(id),
+          })
     } catch (error) {
       console.warn('[quelvar] the agent does not know what it had begun to say:', error)
     }
@@ -366,6 +379,7 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
   }
 
   function decide(agentId: string, proof: HistoryProof): void {
+    proofs.set(agentId, proof)
     const { archivedMessages, messages } = of(agentId)
     clearArrived(agentId, (runId) =>
       [...archivedMessages, ...messages].some((message) => resolveUserMessageRunId(message) === runId),

@@ -14,7 +14,10 @@ beforeEach(() => localStorage.clear())
 const META = { success: true, sessionKey: 'agent:main:main', sessionId: 's1', storePath: 'store', exists: true }
 
 function startClient(
-  request: (method: string, params: { idempotencyKey?: string; sessionKey?: string }) => Promise<unknown>,
+  request: (
+    method: string,
+    params: { idempotencyKey?: string; sessionKey?: string; message?: string },
+  ) => Promise<unknown>,
   typed = '',
 ) {
   let draft: Draft = { body: typed, attachments: [] }
@@ -240,6 +243,52 @@ it('the part of a reply that was read before the gateway went down is there afte
   expect(next.look().shown).toEqual(['讲个故事', '从前有座山', '然后呢？'])
   next.end()
 })
+
+it.each<[string, object[], boolean, string[]]>([
+  ['lost it', [], false, ['从前有座山']],
+  [
+    'was only slow to store it',
+    [{ role: 'assistant', content: '从前有座山，山上有座庙。', stopReason: 'stop' }],
+    false,
+    [],
+  ],
+  ['works on something else by now', [], true, []],
+  ['was asked from a phone meanwhile', [{ role: 'user', content: '几点开会？' }], false, []],
+])(
+  'half an answer was read, and "go on" tells it to the agent if the gateway %s',
+  async (_case, later, isAtWork, told) => {
+    vi.stubGlobal('launcher', {
+      agentChatSessionMeta: async () => META,
+      agentChatHistoryArchive: vi.fn(),
+      getGatewayConnection: vi.fn(),
+    })
+    setActivePinia(createPinia())
+    useUserStore().availableRewardPoints = 100
+    const messages: object[] = []
+    const injected: unknown[] = []
+    let hasActiveRun = false
+    const { engine, heard, end } = startClient(async (method, { idempotencyKey, message }) => {
+      if (method === 'chat.inject') injected.push(message)
+      if (method === 'chat.send')
+        messages.push({
+          role: 'user',
+          content: message,
+          timestamp: Date.now(),
+          idempotencyKey: `${idempotencyKey}:user`,
+        })
+      return { sessionId: 's1', messages, hasActiveRun }
+    })
+    await engine.port.load()
+    await engine.port.send({ body: '讲个故事' })
+    heard.get('chat')!({ sessionKey: META.sessionKey, state: 'delta', deltaText: '从前有座山' }, 1)
+    await engine.port.refreshHistory()
+
+    messages.push(...later.map((each) => ({ timestamp: Date.now() + 5_000, ...each })))
+    hasActiveRun = isAtWork
+    expect([await engine.port.send({ body: '继续' }), injected]).toEqual([true, told])
+    end()
+  },
+)
 
 it('what was stopped stays stopped for the next page, while its tool goes on; and the gateway hears of it again', async () => {
   vi.stubGlobal('launcher', {

@@ -108,12 +108,12 @@ const splitMessage = remember((message: PageChatMessage) =>
     .flatMap(splitFailure),
 )
 
-/** What a scheduled task told while a tool was at work stands below it: a call and its result are one step. */
+/** What a scheduled task or the page itself told while a tool was at work stands below it: a call and its result are one step. */
 function joinResults(rows: readonly ChatRow[]): ChatRow[] {
   const open = new Set<string>()
   const told: ChatRow[] = []
   const joined = rows.flatMap((row) => {
-    if (row.isInjected && open.size > 0) {
+    if ((row.isInjected || (row.role === 'system' && !row.toolKind)) && open.size > 0) {
       told.push(row)
       return []
     }
