@@ -151,7 +151,7 @@ export function keepBestRows(
     alone = writeAlone(apart, rows, kept)
     // Their labels and the names of their columns take room, too.
     left -= measure(alone) - most
-  } while (measure(alone) > most)
+  } while (alone.size > 0 && measure(alone) > most)
   return {
     chunks: chunks.map((chunk, at) => alone.get(at) ?? (apart.has(at) ? undefined : chunk)),
     wanted: new Set([...whole.keys(), ...alone.keys()]),

@@ -10,8 +10,9 @@ import { cutText, sumLengths, writePassage } from './passageText.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { extractSearchTerms, isClause, readWords, scoreTerms, sum } from './searchTerms.ts'
 
-/** A passage is cut rather than left out when this much room is left. */
+/** A passage is cut rather than left out when this much room is left, the first one already with a name and a telephone number. */
 const LEAST_PASSAGE = 200
+const LEAST_BEGINNING = 40
 /** From here on, in passages, it is worth knowing which words are common. */
 const LONG_DOCUMENT = 20
 /** After the clause itself comes what the question names by its place or number, and of two versions what one of them has alone. */
@@ -182,7 +183,8 @@ export function selectRelevantChunks(
     const excess = writePassage(chunk).length + 1 - room
     const left = chunk.text.length - excess
     if (excess <= 0) chosen.set(position, chunk)
-    else if (left >= LEAST_PASSAGE) chosen.set(position, { ...chunk, text: cutText(chunk.text, left) })
+    else if (left >= (chosen.size > 0 ? LEAST_PASSAGE : LEAST_BEGINNING))
+      chosen.set(position, { ...chunk, text: cutText(chunk.text, left) })
     if (excess > 0) break
     room = -excess
   }

@@ -48,9 +48,16 @@ const ROWS_ARE_MISSING =
 /** Passages are chosen for one question. The next one is about another clause, and comes without the document. The largest of some is not that of all. */
 const CLAUSES_ARE_MISSING =
   '求和、计数、比较大小、逐条列出，问到这里没有的内容，或之后再问文中其他内容时，请先按 url 读取原文件再回答'
-const tellPart = (document: ChatAttachment, whole: number, part: number) => [
+const tellMissing = (document: ChatAttachment) =>
+  detectDocumentAttachmentType(document) === 'excel' ? ROWS_ARE_MISSING : CLAUSES_ARE_MISSING
+/** Of forty applications, each would lose a fifth of its room to the same sentence. */
+const MOST_TOLD_APART = 5
+const TEXT_IS_MISSING = '这里放不下它的文字，请先按 url 读取原文件再回答。'
+const PARTS_ARE_MISSING = `有些文件只有一部分文字：${CLAUSES_ARE_MISSING}。`
+/** What stands before the passages of one of so many documents. */
+const tellPart = (document: ChatAttachment, whole: number, part: number, count: number) => [
   `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`,
-  detectDocumentAttachmentType(document) === 'excel' ? ROWS_ARE_MISSING : CLAUSES_ARE_MISSING,
+  ...(count > MOST_TOLD_APART ? [] : [tellMissing(document)]),
 ]
 
 const writeHeading = (document: ChatAttachment, position: number) => {
@@ -62,9 +69,11 @@ const writeHeading = (document: ChatAttachment, position: number) => {
 }
 
 /** What the block of a document takes besides its passages. */
-const measureFrame = (document: ChatAttachment, position: number) => {
+const measureFrame = (documents: readonly ChatAttachment[], index: number) => {
+  const document = documents[index]!
   const whole = wholeLengthOf(document)
-  return sumLengths([...writeHeading(document, position), ...tellPart(document, whole, whole), PASSAGES_HEADING])
+  const told = tellPart(document, whole, whole, documents.length)
+  return sumLengths([...writeHeading(document, index + 1), ...told, PASSAGES_HEADING])
 }
 
 /** A version that lacks a passage looks like one that never had it. */
@@ -75,13 +84,14 @@ const tellShared = (versions: readonly number[]) =>
 const measurePassages = ({ documentChunks = [] }: ChatAttachment) => sumLengths(documentChunks.map(writePassage))
 
 function choosePassages(
-  document: ChatAttachment,
-  position: number,
+  documents: readonly ChatAttachment[],
+  index: number,
   query: string,
   room: number,
   { changed, versions }: Comparison,
 ): DocumentChunk[] {
-  const left = room - measureFrame(document, position)
+  const document = documents[index]!
+  const left = room - measureFrame(documents, index)
   // Whoever gets all of it needs no word about the rest.
   if (measurePassages(document) <= left) return selectRelevantChunks(document, query, left, changed)
   const words = versions.length > 0 ? [tellShared(versions), CHANGES_ARE_MISSING] : []
@@ -91,27 +101,30 @@ function choosePassages(
 }
 
 function buildDocumentBlock(
-  document: ChatAttachment,
-  position: number,
+  documents: readonly ChatAttachment[],
+  index: number,
   query: string,
   room: number,
   comparison: Comparison,
 ): string {
+  const document = documents[index]!
   const { changed, versions } = comparison
-  const chosen = choosePassages(document, position, query, room, comparison)
+  const chosen = choosePassages(documents, index, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
   const leftOut = isPart && tellLeftOut(document, chosen, query)
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
-    ...writeHeading(document, position),
-    ...(isPart ? tellPart(document, whole, part) : []),
+    ...writeHeading(document, index + 1),
+    ...(isPart ? tellPart(document, whole, part, documents.length) : []),
     ...(leftOut ? [leftOut] : []),
     ...(isPart && versions.length > 0 ? [hasAllChanges ? tellShared(versions) : CHANGES_ARE_MISSING] : []),
     PASSAGES_HEADING,
     ...(chosen.length > 0
       ? chosen.map(writePassage)
-      : [`- ${readText(document.parseWarning) || '已上传原文档，但当前没有可用于注入的文字片段。'}`]),
+      : [
+          `- ${readText(document.parseWarning) || (whole > 0 ? TEXT_IS_MISSING : '已上传原文档，但当前没有可用于注入的文字片段。')}`,
+        ]),
   ].join('\n')
 }
 
@@ -119,9 +132,7 @@ const isParsedDocument = (attachment: ChatAttachment) =>
   isDocumentAttachment(attachment) && attachment.linkOnly !== true
 
 const measureWishes = (documents: readonly ChatAttachment[]) =>
-  documents.map((document, index) =>
-    Math.max(LEAST_BLOCK, measureFrame(document, index + 1) + measurePassages(document)),
-  )
+  documents.map((document, index) => Math.max(LEAST_BLOCK, measureFrame(documents, index) + measurePassages(document)))
 const haveRoom = (documents: readonly ChatAttachment[]) =>
   measureWishes(documents).reduce((sum, wish) => sum + wish, 0) <= CONTEXT_BUDGET
 
@@ -189,7 +200,7 @@ export function findPartlySentDocuments(
       const whole = wholeLengthOf(document)
       const part = Math.min(
         whole - (document.unreadLength ?? 0),
-        Math.max(0, (shares[index] ?? 0) - measureFrame(document, index + 1)),
+        Math.max(0, (shares[index] ?? 0) - measureFrame(documents, index)),
       )
       return part < whole ? [[attached[index]!, { part, whole }] as const] : []
     }),
@@ -206,13 +217,7 @@ export function keepLikelyPassages(attachments: readonly ChatAttachment[], quest
   return attachments.map((attachment) => {
     const index = attached.indexOf(attachment)
     if (index < 0) return attachment
-    const documentChunks = choosePassages(
-      documents[index]!,
-      index + 1,
-      question,
-      shares[index] ?? 0,
-      comparisons[index]!,
-    )
+    const documentChunks = choosePassages(documents, index, question, shares[index] ?? 0, comparisons[index]!)
     if (documentChunks.length === (attachment.documentChunks ?? []).length) return attachment
     return { ...attachment, documentChunks, unreadLength: wholeLengthOf(attachment) - sumTexts(documentChunks) }
   })
@@ -226,11 +231,12 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
 
   const comparisons = compareVersions(documents)
   const blocks = shareBudget(documents).map((share, index) =>
-    cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share, comparisons[index]!), share),
+    cutText(buildDocumentBlock(documents, index, prompt, share, comparisons[index]!), share),
   )
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [
       prompt ? INSTRUCTION_WITH_PROMPT : INSTRUCTION_WITHOUT_PROMPT,
+      ...(documents.length > MOST_TOLD_APART && !haveRoom(documents) ? [PARTS_ARE_MISSING] : []),
       ...blocks,
     ]),
     USER_PROMPT.start,

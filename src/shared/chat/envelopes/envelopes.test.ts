@@ -451,6 +451,28 @@ describe('passages of a document', () => {
       12_100,
     )
   })
+  it.each([
+    [36, 36],
+    [70, 0],
+  ])('gives the beginning of each of %i applications, or says that there is no room for one', (count, least) => {
+    const phones = [...Array(count).keys()].map((at) => `138${10_000_000 + at}`)
+    const write = (at: number) => `2019.04-2023.03\t贸易公司\t会计\n${`负责${at}组的对账和报税。`.repeat(40)}`
+    const text = buildInjectedDocumentMessage(
+      '每个人的手机号列出来，谁做过会计？',
+      phones.map((phone, at) =>
+        pdf({
+          name: `应聘者${at}_会计_简历.docx`,
+          extractedSummary: '已提取 Word 正文，约 557 字。',
+          documentChunks: [{ id: '0', label: 'Word 正文（1）', text: `应聘者${at}\n手机：${phone}\n${write(at)}` }],
+        }),
+      ),
+    )
+    const shown = phones.filter((phone) => text.includes(phone)).length
+    const told = text.split('这里放不下它的文字，请先按 url 读取原文件').length - 1
+    expect(shown).toBeGreaterThanOrEqual(least)
+    expect(shown + told).toBe(Math.min(count, 60))
+    expect(text).toContain('有些文件只有一部分文字')
+  })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
     expect(text).toContain('已收到文档，可以继续提问')
