@@ -29,7 +29,10 @@ it('a turn with its documents, read in another browser', async () => {
   fs.mkdirSync(folder, { recursive: true })
   const marks = ['学号', '姓名', ...'语数英物化史地生政体'].map((head) => `${head}|`).join('')
   const comments = `|${marks}评语|\n|${'---|'.repeat(13)}\n|02024031|王子轩|${'95.5|'.repeat(10)}${'上课认真听讲，'.repeat(6)}|`
-  fs.writeFileSync(path.join(folder, '复盘.md'), `# 经营复盘\n\n**滨江店**慢在接单。</script>\n\n${comments}`)
+  fs.writeFileSync(
+    path.join(folder, '复盘.md'),
+    `# 经营复盘\n\n**滨江店**慢在接单。</script>\n\n  25\n× 14\n─────\n\n${comments}`,
+  )
   fs.writeFileSync(path.join(folder, '提醒.docx'), 'a letter')
   const clause = '12.3.1 逾期付款的，按日支付（    ）违约金。'
   fs.writeFileSync(path.join(folder, '合同.docx'), await buildDocx(`<w:p><w:r><w:t>${clause}</w:t></w:r></w:p>`))
@@ -122,6 +125,9 @@ it('a turn with its documents, read in another browser', async () => {
     await reader.setViewportSize({ width: 718, height: 1000 })
     const comment = await reader.getByRole('cell', { name: '上课认真听讲' }).boundingBox()
     expect([comment!.x + comment!.width < 719, comment!.height < 150]).toEqual([true, true])
+    // Nor does a worksheet have two titles, or pale sums.
+    expect(await reader.getByRole('heading').allTextContents()).toEqual(['经营复盘'])
+    expect(await reader.getByText('× 14').evaluate((sum) => getComputedStyle(sum).color)).toBe('rgb(20, 40, 59)')
     await reader.emulateMedia({ media: 'screen' })
     // At the last column one still reads whose row it is.
     await reader.getByRole('cell', { name: '上课认真听讲' }).evaluate((cell) => cell.scrollIntoView())

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { countDoublePressesOnce } from './doublePress.ts'
+import { closeDialogs } from './openDialog.ts'
 
 let release: () => void
 beforeEach(() => {
@@ -67,6 +68,17 @@ it('gives slow hands their time before it takes points or ends an answer, but he
   press(card!, 3000)
   for (const at of [3600, 4210]) press(stop!, at)
   expect([bought, stopped].map((heard) => heard.mock.calls.length)).toEqual([0, 1])
+})
+
+it('presses nothing in the conversation that comes under an impatient hand', () => {
+  const [talk, picture] = draw('<button>去对话</button><button>做图片</button>')
+  const drawn = listenTo(picture!)
+  listenTo(talk!, closeDialogs)
+  press(talk!, 0)
+  for (const at of [600, 1150]) press(picture!, at)
+  expect(drawn).not.toHaveBeenCalled()
+  press(picture!, 1700)
+  expect(drawn).toHaveBeenCalledOnce()
 })
 
 it('chooses one hour: the next one moves under the pointer', () => {

@@ -23,7 +23,9 @@ const LAYERS =
 const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
 
 type Press = { control: Element | null; state: string; begunAt: number; at: number; x: number; y: number }
-type FirstPress = Press & { inHaste: number }
+type FirstPress = Press & { inHaste: number; leadsOn?: boolean }
+
+let first: FirstPress | undefined
 
 /** Letters that were typed in a field in between are no change of the field. */
 function readState(control: Element): string {
@@ -50,16 +52,20 @@ function readPress({ target, timeStamp, clientX, clientY }: MouseEvent): Press {
 }
 
 /** Whoever presses 停止 again and again means it. */
-const isSoon = ({ control, at }: Press, before: Press): boolean =>
+const isSoon = ({ control, at }: Press, before: FirstPress): boolean =>
   at - before.at < DOUBLE_PRESS_MS ||
-  (Boolean(control?.closest('[data-costly]')) && at - before.begunAt < SLOW_PRESS_MS)
-const follows = (press: Press, before: Press): boolean =>
+  ((before.leadsOn === true || Boolean(control?.closest('[data-costly]'))) && at - before.begunAt < SLOW_PRESS_MS)
+const follows = (press: Press, before: FirstPress): boolean =>
   isSoon(press, before) && Math.hypot(press.x - before.x, press.y - before.y) <= SAME_PLACE_PX
 const isQuick = (control: Element | null): boolean => Boolean(control?.closest('[data-quick]'))
 
+/** The last press leads to another screen. Whoever waits for that presses again, and would hit what has just come there: 做图片 under 去对话. */
+export function giveLastPressTime(): void {
+  if (first) first.leadsOn = true
+}
+
 /** Before everybody else, so from the first moment of the page on. */
 export function countDoublePressesOnce(): () => void {
-  let first: FirstPress | undefined
   let isRefused = false
 
   function begin(event: MouseEvent): void {
@@ -71,8 +77,8 @@ export function countDoublePressesOnce(): () => void {
     const isSecond = before !== undefined && !isMeant
     isRefused = isSecond && (isOther || press.state !== before.state)
     // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
-    const { control, state, begunAt } = isSecond ? before : press
-    first = { ...press, control, state, begunAt, inHaste }
+    const { at, x, y } = press
+    first = isSecond ? { ...before, at, x, y, inHaste } : { ...press, inHaste }
   }
 
   function filter(event: Event): void {
@@ -90,6 +96,7 @@ export function countDoublePressesOnce(): () => void {
   const events = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
   for (const name of events) window.addEventListener(name, filter, { capture: true })
   return () => {
+    first = undefined
     for (const name of events) window.removeEventListener(name, filter, { capture: true })
   }
 }

@@ -1,5 +1,6 @@
 import { markRaw, shallowReactive } from 'vue'
 import type { Component } from 'vue'
+import { giveLastPressTime } from './doublePress.ts'
 import { waitForFrame } from './frames.ts'
 import { toast } from './toast.ts'
 
@@ -89,8 +90,9 @@ export async function openDialog<Dialog extends Component>(
   })
 }
 
-/** Whoever opened them learns that nobody answered. */
+/** For whoever is led on to what lies below them. Whoever opened them learns that nobody answered. */
 export function closeDialogs(): void {
+  giveLastPressTime()
   closings += 1
   while (openDialogs[0]) openDialogs[0].leave()
 }

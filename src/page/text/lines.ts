@@ -26,7 +26,9 @@ const MOST_LINES = 20
 const FACE = /^>(?:[_.﹏]+<|.*<$)/
 /** "2026年", "1839–1842", "3 月份", "2026-12-30", "10:15 ", "205 教室" and "1. " tell when or where, or count what is quoted. */
 const NO_AMOUNT = String.raw`\d{4}(?:\s?年|[–—-]\d{4}(?!\d))|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+\s?(?:世纪|年代|教室|房间|班|号[楼线])|\d+[.)、）\p{M}]\s*[^\s\d]`
-const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
+/** "25 × 4 = ____", "0.6 ○ 3/5": a pupil who is to fill in ">" or "<" reads none before them. */
+const EXERCISE = String.raw`[\d.,/%\s]*\d%?(?:(?:\s?[+×÷*]\s?|\s[−–-]\s)[\d.,/%\s+×÷*()（）−–-]*\s?=|\s?(?:[○◯〇□]|[（(]\s+[)）]|_{2,})\s?\d)`
+const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT}|${EXERCISE})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
 const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
 /**
  * A limit has its unit, and what follows from it stands apart: "> 3 个月", "> 10,000 pcs: $2.95", "> 180 mmHg 需转诊", "> 80 分 优秀", but

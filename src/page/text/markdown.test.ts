@@ -437,6 +437,7 @@ it.each([
   '- > 180/110 mmHg：转诊\n- > 1/2 片\n- > 5 天不退热，就诊。\n- > -18℃',
   '> 90 分 优秀\n> 80 分 良好',
   '>=140/90 mmHg 算高血压。\n\n< 90 次/分\n> 100 次/分\n\n> 3 个月\n\n> 1.5×10^9/L：停药\n\n> 180 mmHg 需转诊。\n\n> 60 岁 — 半价',
+  '> 3×10 mL = 超量\n> 140/90 = 高血压\n> 1.5×10^9 = 偏高\n> 5 □ 是 □ 否',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(levels)
@@ -456,6 +457,10 @@ it.each([
   '> 30 天内付款。',
   '> 205 教室：周三下午',
   '> 1839–1842：鸦片战争',
+  '> 25 × 4 = ____',
+  '> 0.6 ○ 3/5',
+  '> 7.05 ____ 7.5\n> 83 - 47 = 36',
+  '- > 3.5×2=',
 ])('%j quotes what begins with a number', (quotation) => {
   expect(renderChatMarkdown(quotation)).toContain('<blockquote>')
   expect(renderChatMarkdown(quotation)).not.toContain('&gt;')

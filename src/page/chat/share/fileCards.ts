@@ -41,6 +41,13 @@ export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false 
   >`
 }
 
+/** Sums and short code, which no end of a page may tear. */
+const WHOLE_LINES = 20
+const markShortCode = (markup: string): string =>
+  markup.replace(/<pre>(?=(.*?)<\/pre>)/gs, (start, code: string) =>
+    code.split('\n').length > WHOLE_LINES ? start : '<pre class="is-whole">',
+  )
+
 function parse(markup: string): DocumentFragment {
   const template = document.createElement('template')
   template.innerHTML = markup
@@ -57,7 +64,7 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
 
 /** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
 export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readonly SharedFile[]): string {
-  const markup = frameTables(drawn, 'share-table')
+  const markup = markShortCode(frameTables(drawn, 'share-table'))
   if (files.length === 0 && !/<(?:a |img |td)/.test(markup)) return markup
   const content = parse(markup)
   markCells(content)
