@@ -470,6 +470,34 @@ describe('PDF files', () => {
     const { data } = await parse('学费.pdf', makePdf([page]))
     expect(data!.sections[0]!.text).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
   })
+  it('keep values under their names where every other row has a colour', async () => {
+    const rows = ['Item|Size|Unit|Count', 'Filter|M8|pc|40', 'Seal||pc|100', 'Belt|A12|m|6', 'Nut|||7']
+    const page = rows.map((row, at) => {
+      const height = 750 - at * 20
+      const ends = row.split('|').map((cell, column) => {
+        const x = column === 3 ? 540 - 7 * cell.length : 50 + column * 150
+        return cell && `BT /F 12 Tf ${x} ${height} Td (${cell}) Tj ET`
+      })
+      const colours = [0, 1, 2, 3].map((column) => `${45 + column * 150} ${height - 6} 150 20 re f`)
+      return `() Tj ET ${at === 0 || at % 2 === 1 ? colours.join(' ') : ''} ${ends.join(' ')} BT /F 12 Tf ()`
+    })
+    expect((await parse('送货单.pdf', makePdf([page]))).data!.sections[0]!.text.split('\n')).toEqual(
+      rows.map((row) => row.replaceAll('|', '\t')),
+    )
+  })
+  it('keep the rows of a form apart that were drawn one after the other, however long their cells are', async () => {
+    const rows = [
+      'Invoice recipient||Details',
+      'Firm|Weber Metals|Invoice date|4 Dec',
+      'Contact person|Max Weber|Client number|K-20418',
+      'Pos.|Name|Count|Price|Sum',
+      '1|Ball bearing 6204|12|4.80|57.60',
+      '2|Sealing ring 30|100|0.35|35.00',
+    ]
+    const write = (row: string) => `(${row.split('|').join(') Tj 100 0 Td (')})`
+    const { data } = await parse('发票.pdf', makePdf([rows.map(write)]))
+    expect(data!.sections[0]!.text.replaceAll('\t', '|').split('\n').filter(Boolean)).toEqual(rows)
+  })
   it.each([
     {
       rows: ['Item|Price|Unit', 'Nuts|1,200.00|kg'],

@@ -103,6 +103,28 @@ describe('a sheet without edges', () => {
     ])
   })
 
+  it('says so where nobody can tell whose the columns on further pages are', () => {
+    const more = drawBare('5|李沐|98|3\n6|张可|缺考|缺考', [60, 60, 110, 110])
+    const remarks = drawBare('备注\n进步\n\n\n退步', [120])
+    const [first, next, aside] = read(names, more, remarks)
+    expect([first, next]).toEqual([...read(names), '5\t李沐\t98\t3\n6\t张可\t缺考\t缺考'])
+    expect(aside).toMatch(/没能接到各行后面.*请先按 url 读取原文件.*\n备注\n进步\n退步$/s)
+  })
+
+  it('has a few remarks beside their rows, even if the last rows have none', () => {
+    const names = ['陈子涵', '林诺', '王梓轩', '张怡', '李沐', '张可']
+    const rows = names.map((name, at) => `${at + 1}|${name}|13${at}`)
+    const list = drawBare(['学号|姓名|电话', ...rows].join('\n'), [60, 110, 180])
+    const joined = ['学号|姓名|电话|备注', rows[0], `${rows[1]}|进步`, rows[2], `${rows[3]}|退步`, rows[4], rows[5]]
+    const remarks = drawBare('备注\n\n进步\n\n退步', [120])
+    // Their letters leave no room between the rows.
+    const [left, right] = [list, remarks].map((page) => ({
+      ...page,
+      items: page.items.map((item) => ({ ...item, transform: item.transform!.with(0, 16).with(3, 16) })),
+    }))
+    expect(read(left!, right!)[0]).toBe(joined.join('\n').replaceAll('|', '\t'))
+  })
+
   it.each([
     ['go on overleaf', '5|李沐|98|3\n6|张可|缺考|缺考', [60, 60, 110, 110]],
     ['are another table', '日期|值日\n周一|陈子涵\n周二|林诺', [30, 60]],

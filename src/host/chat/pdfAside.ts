@@ -14,6 +14,8 @@ export interface SheetPage {
   height: number
   /** Where no edges were drawn: whether its columns begin here, with their names. */
   isNamed?: boolean
+  /** And the heights of its rows, from the top down. */
+  bases?: readonly number[]
   /** Where its columns are written instead. */
   note?: string
   /** Makes text of the signs that only this page knows. */
@@ -77,10 +79,10 @@ const listKeys = (framed: Framed) => listTexts({ ...framed, columns: framed.colu
 const listHeights = ({ rulings }: SheetPage) => rulings.across.map(({ height }) => height)
 const holds = (edges: readonly number[], edge: number) => edges.some((other) => isSameFrame([other], [edge]))
 
-/** Whether a table has something in each of its rows, but fewer of them: it is another one. */
-function isShorter(left: Framed, right: Framed): boolean {
-  const beside = left.rows.filter((row) => row > right.rows[0]! || isSameFrame([row], right.rows.slice(0, 1)))
-  return beside.length <= right.rows.length && left.rows.length - beside.length > MOST_LESS
+/** Whether a table without edges has something in each of its rows, but fewer of them: it is another one. */
+function isShorter({ page: { bases: rows = [] } }: Framed, { page: { bases: own = [] } }: Framed): boolean {
+  const beside = rows.filter((row) => row > own.at(-1)! - 1)
+  return beside.length <= own.length && rows.length - beside.length > MOST_LESS
 }
 
 /** Whether the next column had no room beside a table, and stands on other pages. The first and the last of both are given. */
@@ -171,6 +173,9 @@ function sortLines(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
     .flatMap((line) => line.map((piece, at) => ({ ...piece, hasEOL: at === line.length - 1 })))
 }
 
+const NOT_JOINED =
+  '（这一页像是前面表格右边的列，没能接到各行后面；问到哪一行有其中什么内容时，请先按 url 读取原文件再回答）'
+
 /** The pages of a sheet, with all columns beside their rows, and a note where some were. */
 export function joinColumns<Page extends SheetPage>(drawn: readonly Page[], firstNumber: number): Page[] {
   const isBare = drawn.every(({ rulings }) => findFrames(rulings).size === 0)
@@ -181,16 +186,22 @@ export function joinColumns<Page extends SheetPage>(drawn: readonly Page[], firs
     ...edges[at],
     items: sortLines(edges[at] ? level[at]! : page.items),
   }))
+  const framed = pages.flatMap(readFrame)
   const joined: Page[] = [...pages]
-  for (const [first, ...others] of edges.includes(undefined) ? [] : arrange(pages.flatMap(readFrame))) {
+  const rows = edges.includes(undefined) ? [] : arrange(framed)
+  if (isBare && rows.length === 0) {
+    const aside = framed.slice(1).find((right) => goesOnAside([framed[0]!, framed[0]!], [right, right]))
+    return joined.map((page, at) => (aside && at >= aside.at ? { ...page, note: NOT_JOINED } : page))
+  }
+  for (const [first, ...others] of rows) {
     const { at } = first!
     const number = firstNumber + at
-    for (const framed of others) {
+    for (const right of others) {
       const [left] = readFrame(joined[at]!, at)
-      joined[at] = { ...joined[at]!, ...putBeside(left!, framed) }
-      joined[framed.at] = {
-        ...joined[framed.at]!,
-        items: framed.page.items.map((item) => (isWithin(item, framed) ? { ...item, str: '' } : item)),
+      joined[at] = { ...joined[at]!, ...putBeside(left!, right) }
+      joined[right.at] = {
+        ...joined[right.at]!,
+        items: right.page.items.map((item) => (isWithin(item, right) ? { ...item, str: '' } : item)),
         note: `（这一页印的是第 ${number} 页表格右边的列，已写在第 ${number} 页的各行里）`,
       }
     }

@@ -241,6 +241,7 @@ export function readPages(drawn: readonly (readonly PdfTextItem[])[]): Line[][] 
 export interface BareTable {
   rulings: Rulings
   isNamed: boolean
+  bases: readonly number[]
 }
 
 function drawTable({ lines, columns, isNamed }: Table): BareTable {
@@ -249,7 +250,11 @@ function drawTable({ lines, columns, isNamed }: Table): BareTable {
   const draw = (height: number, span: Span): Ruling => ({ height, ...span, depth: 0 })
   const reach = { start: Math.min(...heights), end: Math.max(...heights) }
   const across = heights.map((height) => draw(height, { start, end }))
-  return { rulings: { across, upright: columns.map((column) => draw(column, reach)) }, isNamed }
+  return {
+    rulings: { across, upright: columns.map((column) => draw(column, reach)) },
+    isNamed,
+    bases: lines.map(({ base }) => base),
+  }
 }
 
 /** The edges of the cells on each page of a sheet; undefined where they can't be told. */

@@ -58,6 +58,10 @@ const LEAST_BOXED = 0.9
 const WIDEST_PADDING = 1
 /** Closer together are the pieces of a word. */
 const SEAM = 0.01
+/** In points. */
+const BLUR = 0.5
+/** Between two coloured rows, in heights of one. */
+const MOST_BETWEEN = 6
 /** As many lines side by side are rows. */
 const LEAST_ROWS = 3
 
@@ -313,11 +317,57 @@ function writeTable(cells: readonly Cell[], { columns }: Grid): string {
     .join('\n')
 }
 
+/** Where every other row is coloured, the others have their place between these, and one may follow the last. */
+function joinStripes(frames: Iterable<Frame>, lines: readonly Line[]): Frame[] {
+  const drawn = [...frames].map((frame) => ({
+    ...frame,
+    ...coverAll(frame.upright),
+    columns: listEdges(frame.upright),
+    isColour: frame.upright.every(({ isBare }) => isBare),
+  }))
+  const groups: (typeof drawn)[] = []
+  for (const frame of drawn.toSorted((one, other) => other.end - one.end)) {
+    const group = groups.findLast(
+      ([above]) => above!.isColour && frame.isColour && isSameFrame(above!.columns, frame.columns),
+    )
+    if (group && group.at(-1)!.start - frame.end < MOST_BETWEEN * (frame.end - frame.start)) group.push(frame)
+    else groups.push([frame])
+  }
+  const bases = lines.filter((line) => line.some(isWord)).map(baseOf)
+  bases.sort((one, other) => other - one)
+  return groups.flatMap((group): readonly Frame[] => {
+    const [first, ...others] = group
+    if (!first || others.length === 0) return group
+    const rows = others.flatMap(({ start, end }) => {
+      const own = bases.filter((base) => base > start && base < end)
+      return own.length > 0 ? { above: end - own[0]!, below: own.at(-1)! - start, height: end - start } : []
+    })
+    const [above, below] = [Math.min(...rows.map((row) => row.above)), Math.min(...rows.map((row) => row.below))]
+    const lowest = Math.min(...rows.map(({ height }) => height))
+    // Where even the names of the columns have no colour, nobody knows where the rows above end.
+    const isNamedAbove = bases.some((base) => base > first.end && base - first.end < below + 1)
+    if (rows.length === 0 || isNamedAbove) return group
+    const { start, across } = others.at(-1)!
+    const next: number[] = []
+    for (const base of bases.filter((one) => one < start)) {
+      if (next.length > 0 ? next.at(-1)! - base > lowest - BLUR : start - base > above + 1) break
+      next.push(base)
+    }
+    const bottom = next.length > 0 ? next.at(-1)! - below : start
+    return [
+      {
+        across: [...group.flatMap((frame) => frame.across), ...across.map((side) => ({ ...side, height: bottom }))],
+        upright: first.upright.map((side) => ({ ...side, start: bottom })),
+      },
+    ]
+  })
+}
+
 /** The tables of a page whose cells have edges, and its lines without them. */
 export function readFrames(lines: readonly Line[], rulings: Rulings): { tables: FramedTable[]; rest: readonly Line[] } {
   const tables: FramedTable[] = []
   let rest = lines
-  const frames = [...findFrames(rulings)].map((frame) => ({
+  const frames = joinStripes(findFrames(rulings), lines).map((frame) => ({
     frame,
     grid: { columns: listEdges(frame.upright), rows: listEdges(frame.across) },
   }))

@@ -160,6 +160,8 @@ interface Part extends Span {
   columns: readonly number[]
   base: number
   size: number
+  /** Whether the next line was drawn right behind it: programs draw all lines of a cell before the next one. */
+  isLast: boolean
 }
 
 /** How cells stand in their rows, by the first and the last of their lines. */
@@ -237,7 +239,7 @@ function rateJoins(column: readonly Part[], widest: number, rulings: readonly Ru
     const isFar = drop < 0.5 || drop > HIGHEST_LINE || above.columns.length > 1 || part.columns.length > 1
     const isTitle = Math.max(above.size, part.size) > LARGEST * Math.min(above.size, part.size)
     if (isFar || isTitle || areParted(above, part)) return [[part, Infinity]]
-    return [[part, COSTS.line * drop + (hadRoom(above, part, widest) ? COSTS.room : 0)]]
+    return [[part, COSTS.line * drop + (hadRoom(above, part, widest) || !above.isLast ? COSTS.room : 0)]]
   })
 }
 
@@ -323,7 +325,7 @@ export function joinLines(
       const { base, size } = words[0]!
       const span = coverAll(words)
       if (!all.some((column) => meet(column, span, size))) all.push(span)
-      return { ...span, place, words, base, size }
+      return { ...span, place, words, base, size, isLast: words.at(-1) === rows[place]!.at(-1) }
     }),
   )
   const parts = found.map((part): Part => {
