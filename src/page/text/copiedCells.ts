@@ -135,10 +135,10 @@ const isNamed = (cell: Element, words: string): boolean =>
   /^\d+\.\d+$/.test(words) &&
   [readHead(cell), cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))
 
-/** Beside a price of "2,94 €", "1.200" are no 1.2 pieces: like the price, it stays as it is written. */
+/** Beside a price of "2,94 €", "1.200" are no 1.2 pieces: like the price, it stays as it is written. "38,39,40" are sizes. */
 const hasDecimalCommas = ({ rows }: HTMLTableElement): boolean =>
   [...rows].some(({ cells }) =>
-    [...cells].some(({ textContent }) => /^\D{0,3}\d[\d.]*,\d\d(?!\d)/.test(textContent.trim())),
+    [...cells].some(({ textContent }) => /^\D{0,3}\d[\d.]*,\d\d\D{0,4}$/.test(textContent.trim())),
   )
 
 /** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */

@@ -334,6 +334,7 @@ it.each([
 it.each([
   ['a German count', 'Menge', '1.200', '2,94 €', '1033;0;@'],
   ['any other', 'Qty', '1.200', '2.94', '0'],
+  ['a weight beside sizes', '重量', '1.200', '38,39,40', '0'],
   ['October', '所属期', '2026.10', '10,250.00', '1033;0;@'],
   ['an account', '会计科目', '6602.10', '800.00', '1033;0;@'],
 ])('a sheet gets %s below "%s" as it is written: %s', (_what, head, figure, price, format) => {

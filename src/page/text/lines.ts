@@ -14,7 +14,7 @@ const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|Septem
  * "* VERTRAULICH *" is framed, "- - - ✂ - - -" torn off, and "- - 5 6 |" sung.
  */
 const NO_ITEM = new RegExp(
-  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^([-*+])(?:\s+\1){2,}\s+\S|^\*\s.*\s\*\s*$|^-[-\d\s.·_|]+\|[-\d\s.·_|]*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
+  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^([-*+])(?:\s+\1){2,}\s+\S|^\*\s.*\s\*\s*$|^-[-\d\s.·_|]*\|\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
   'u',
 )
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
@@ -23,11 +23,11 @@ export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
 /** ">_<", ">>> 点这里 <<<" */
-const FACE = /^>(?:[_.﹏]+<|.*<$)/
+const FACE = /^>(?:[_.﹏]+<|>*[^<>]+<+$)/
 /** "2026年", "1839–1842", "3 月份", "2026-12-30", "10:15 ", "205 教室" and "1. " tell when or where, or count what is quoted. */
 const NO_AMOUNT = String.raw`\d{4}(?:\s?年|[–—-]\d{4}(?!\d))|\d\d?\s?月(?!龄)|\d+([-/.])\d+\1\d|\d\d?:\d\d[\s–—~-]|\d+\s?(?:世纪|年代|教室|房间|班|号[楼线])|\d+[.)、）\p{M}]\s*[^\s\d]`
 /** "25 × 4 = ____", "0.6 ○ 3/5": a pupil who is to fill in ">" or "<" reads none before them. */
-const EXERCISE = String.raw`[\d.,/%\s]*\d%?(?:(?:\s?[+×÷*]\s?|\s[−–-]\s)[\d.,/%\s+×÷*()（）−–-]*\s?=|\s?(?:[○◯〇□]|[（(]\s+[)）]|_{2,})\s?\d)`
+const EXERCISE = String.raw`\d(?:[\d.,/%\s]*\d)?%?(?:(?:\s?[+×÷*]\s?|\s[−–-]\s)[\d.,/%\s+×÷*()（）−–-]*\s?=|\s?(?:[○◯〇□]|[（(]\s+[)）]|_{2,})\s?\d)`
 const MORE_THAN = new RegExp(String.raw`^>=?\s*(?!${NO_AMOUNT}|${EXERCISE})(?:[A-Z]{3} ?)?[\p{Sc}−-]?\d`, 'u')
 const PARTS_WORDS = String.raw`\s，。；：！？…,:;!?（(`
 /**

@@ -19,11 +19,11 @@ const PATH = [
   `(?: ${FOLDER_SIGN}+[\\\\/](?:${SIGN})*)*`,
   `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,
 ].join('')
-/** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". */
+/** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". On the web, only a blank needs that. */
 const TARGET =
-  '(?<=\\]\\()(?<target>(?!(?!https?:)[a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
+  '(?<=\\]\\()(?<target>(?!(?!https?:[^\\s)]+ )[a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 /** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files, "/\*\/" looks for one, and "¯\_" is an arm. */
-const ESCAPE = String.raw`\\(?!\([^()\s]{1,9}\)\/)[*_~\x60[\]()|$<>#%&\n](?<![\w.)\]]\\\*(?=\.[\w*])|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+const ESCAPE = String.raw`\\(?!\([^\w\s()\u4e00-\u9fff][^()\s]{0,8}\)\/)[*_~\x60[\]()|$<>#%&\n](?<![\w.)\]]\\\*(?=\.[\w*])|\/\\\*(?=\/)|¯\\_)|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
 /** "LIKE '%\\_%'" looks for the sign itself. */
 const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
 const VERBATIM_OR_PATH = new RegExp(

@@ -34,6 +34,11 @@ it.each([
     '<p><a href="https://example.com/%E5%B9%B4%E6%8A%A5%202026.pdf" target="_blank" rel="noopener noreferrer">a</a></p>',
   ],
   [
+    'a page whose signs were kept from being marks',
+    String.raw`[a](https://example.com/a\_b.html)`,
+    '<p><a href="https://example.com/a_b.html" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
     'a line of a file',
     '[a](notes.md:12)',
     '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>',
@@ -179,11 +184,27 @@ it.each([
   '订单（尾号**56）已发，（尾号**78）未发',
   String.raw`太好了\(^o^)/`,
   '- - 5 6 | 1 - - - |',
+  '体積＝たて*よこ*高さ',
 ])('keeps the stars of %j, which are its own', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
   expect(template.content.lastElementChild!.textContent.trim()).toBe(legend)
   expect(renderChatMarkdown('甲：**p<0.05**，乙：**p<0.01**').match(/<strong>p/g)).toHaveLength(2)
+})
+
+it.each([
+  ['strong', '定义域为**', '[0, 1)∪(1, 3]', '**'],
+  ['em', '注意：*', '第3针疫苗要在6个月后接种', '*。'],
+  ['em', '问题：*', '关键词', '*重复出现'],
+  ['s', '由~~', '甲方、乙方', '~~双方承担'],
+  ['s', '地址~~', '3号楼 201', '~~5号楼'],
+  ['blockquote', '> ', '在○里填上 > 或 <', ''],
+  ['li', '* ', '代表作：《背影》', ''],
+  ['li', '- ', '2026-01-02 | 15.5', ''],
+])('draws as <%s> what stands behind %j: %j', (mark, before, words, after) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(before + words + after)
+  expect(page.querySelector(mark)?.textContent.trim()).toBe(words)
 })
 
 it.each([
@@ -523,6 +544,7 @@ it('reads long nonsense in no time', () => {
     measureComputing(() => {
       for (const piece of ['$$a\n', '\\[a\n', '\\(a', '$a', '``a` ', '*a', '3. a\n'])
         renderChatMarkdown(piece.repeat(10_000))
+      renderChatMarkdown(`>${' '.repeat(100_000)}a`)
     }),
   ).toBeLessThan(8_000)
 })
@@ -740,6 +762,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'https://example.com/doc?id=123#part2',
     'https://example.com/video/BV1xx411c7mD/',
     'https://example.com/%E6%8A%A5',
+    `https://example.com/a.pdf?token=${'aB1'.repeat(1000)}`,
     'http://localhost:3000',
   ])
     for (const behind of ['这里讲得好', 'をご覧ください', '에서 확인', '和https://example.com/b', '👈', '|'])
@@ -755,6 +778,11 @@ it('parts an address from the Chinese sentence around it', () => {
     'https://example.com/s?wd=A4纸',
     'https://example.com/zh-cn/T恤',
     'https://example.com/docs#1-安装',
+    'https://example.com/docs#API说明',
+    'https://example.com/web2024/安装指南',
+    'https://example.com/list?tag=AI工具',
+    'https://example.com/css?family=Roboto|Open+Sans',
+    'https://example.com/wiki/SNH48(女团)',
   ]
   expect(readLinks(names.join(' '))).toEqual(names)
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([

@@ -2,9 +2,9 @@
 
 /**
  * "“去你**的！”他骂道，“滚你**的！”", "“回来~~”她喊道。“等等我~~”" and "（尾号**56）（尾号**78）": what begins in one speech or remark doesn't end in
- * the next.
+ * the next. "[0, 1)∪(1, 3]" is whole.
  */
-const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$|^[^()（）]*[)）].*[(（][^()（）]*$/s
+const IS_BETWEEN_SPEECHES = /^[^“”「」『』]*[”」』].*[“「『][^“”「」『』]*$|^[^()（）[]*[)）].*[(（][^()（）]*$/s
 /** "_ 代表一个字符，LIKE '_明%'，LIKE '张_'": what begins outside of a text, or in another one, doesn't end in it. */
 const endsInText = (words: string, after: string): boolean => /^["']/.test(after) && words.includes(after[0]!)
 
@@ -100,16 +100,18 @@ const isSymbol = (before: string, words: string): boolean =>
 const LATIN_WORDS = /^\p{Script=Latin}(?:[\w\p{Script=Latin}.'’!?&-]|[,:]? (?!-))*$/u
 /** "Emma", "E. coli", "take off": a factor is one word, and mostly a short one. */
 const IS_NO_FACTOR = /^[A-Z](?:\. ?)?[a-z]{3,}$|\w\w.? \w/
+const IS_IN_FORMULA = /[=＝](?:(?!, )[^，。；\n])*$/
 /** Titles, names and values are in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const isForeign = (before: string, words: string, after: string): boolean =>
-  !/[\w)\]]$|[=＝](?:(?!, )[^，。；\n])*$/.test(before) &&
+  !/[\w)\]]$/.test(before) &&
+  !IS_IN_FORMULA.test(before) &&
   (/^(?:\W|$)/.test(after) || isSymbol(before, words)) &&
   LATIN_WORDS.test(words) &&
   (!ENDS_WORD.test(before) ||
     (IS_NO_FACTOR.test(words) && !after.startsWith('(')) ||
     /^.(?:值|检验)/.test(words + after))
 
-/** "她*非常*生气", "彼は*とても*": these are no factors, as in "单价*数量*折扣". */
+/** "她*非常*生气", "彼は*とても*": these are no factors, as in "单价*数量*折扣" and "体積＝たて*よこ*高さ". */
 const IS_STRESSED =
   /^(?:不[要能是会]?|没有?|很|最|更|只|都|才|仅|真的?|非常|完全|绝对|特别|十分|从来|已经|一定|必须|务必|应该|可以|唯一|所有|全部|任何|每个|整个|自己|现在|立刻|立即|马上|\p{Script=Hiragana}+)$/u
 /**
@@ -120,18 +122,27 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   /^(?:[“「《]?[^\P{L}A-Za-z][\p{L}\d]*[”」》]?|[A-Za-z]{1,3})$/u.test(words) &&
   !/[\w)\]] *$/.test(before) &&
   !/^\w/.test(after) &&
-  (IS_STRESSED.test(words) || !(ENDS_WORD.test(before) && BEGINS_WORD.test(after)))
+  ((IS_STRESSED.test(words) && !IS_IN_FORMULA.test(before)) || !(ENDS_WORD.test(before) && BEGINS_WORD.test(after)))
 
-/** "*2下针，2上针*，重复", "*K2, P2*": stitches between stars are knitted again. */
+/** "*2下针，2上针*", "*K2, P2*", "*1短针，1锁针*，重复": stitches between stars are knitted again. "*第3针疫苗*" and "*关键词*重复出现" are stressed. */
 const isKnitted = (words: string, after: string): boolean =>
-  /\d\s?(?:[针針]|[上下](?!\p{L}))|[针針裏]\s?\d|\b(?:[kp]|sc|dc|ch)\s?\d+,/iu.test(words) ||
-  /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)
+  /\d/.test(words) &&
+  (/[上下][针針]|\bk ?\d+, ?p ?\d|\bp ?\d+, ?k ?\d/i.test(words) ||
+    (/[针針]|^[a-z]/i.test(words) && /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)))
 
-/** "周一~~周五，周六~~周日", "1月~~3月、4月~~6月": in doubt the signs stay, as nobody could tell a span from what was taken out. */
+/** "9:00", "3月", "周五", "一年级" */
+const COUNTED = String.raw`(?:\d|[周期](?=.)|[一二三四五六七八九十])[\p{L}%]{0,2}`
+const ENDS_COUNTED = new RegExp(`${COUNTED}$`, 'u')
+const GOES_ON_COUNTING = new RegExp(
+  String.raw`^(?=.*${COUNTED})[\p{L}\p{N}:.%]{1,6}(?:,?[\s，、；;]+[\p{L}\p{N}:.%]{1,6}){1,3}$`,
+  'u',
+)
+/**
+ * "周一~~周五，周六~~周日", "1月~~3月、4月~~6月": in doubt the signs stay, as nobody could tell a span from what was taken out. "由~~甲方、乙方~~双方承担"
+ * and "地址~~3号楼 201~~5号楼" begin with none.
+ */
 const isRange = (before: string, words: string, after: string): boolean =>
-  /[\p{L}\p{N}]$/u.test(before) &&
-  /^[\p{L}\p{N}:.%]{1,6}(?:,?[\s，、；;]+[\p{L}\p{N}:.%]{1,6}){1,3}$/u.test(words) &&
-  /^[\p{L}\p{N}]/u.test(after)
+  ENDS_COUNTED.test(before) && GOES_ON_COUNTING.test(words) && /^[\p{L}\p{N}]/u.test(after)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯哎嗨咿呜唉呦嘞咚]|(?<![最更良友爱])好|[好是]的|谢谢|收到|光临)$/

@@ -20,13 +20,13 @@ const PAGE =
 const WORD_SIGN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`
 /**
  * "…/s/AbC123这期", "…?t=12m35s这里", "…#part2第三段", "…/BV1xx411c7mD/这里": an id has no Chinese in it. Names have ("/2026年报", "/v2报告.pdf",
- * "/wiki/C语言"), and so has what is searched for ("?q=A4纸").
+ * "/wiki/C语言", "/web2024/公告", "#API说明"), and so has what is searched for ("?q=A4纸").
  */
-const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:\S*[/=#])?(?:[\w.%@-]*[a-z\d]|(?=\d*[a-z])(?=[a-z]*\d)\w{7,}/))`
+const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:(?:\S*/)?(?:[\w.%@-]*[a-z\d]|(?=[a-z]+\d+[a-z]|\d+[a-z]+\d)\w{7,}/)|\S*[=#](?=[\w.%@-]*\d)[\w.%@-]*[a-z\d]))`
 const IN_NAME = String.raw`(?<=/(?:wiki|zh-\w+|item|place|tags?|topics?|search)/[\w-]*|[?&](?:[kq]|kw|wd|\w*(?:addr|dest|key|name|query|text|title|word)\w*)=[^&]*)`
 const BEHIND_ID = String.raw`(?=${WORD_SIGN}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))${ENDS_ID}(?!${IN_NAME})`
 const END = new RegExp(
-  String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"|\uE000\p{Extended_Pictographic}]|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|\((?=\p{Script=Han}[^()]*\)$)(?<=[a-z\d]\()|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=${WORD_SIGN})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`${BEHIND_ID}|[，。；：！？、…～→（）《》【】〔〕「」『』“”‘’"\uE000\p{Extended_Pictographic}]|\|(?!(?!https?:)[\w%])|——|\*(?=\*|\p{Script=Han})|~(?!\w)|[:*]$|(?<=[a-z\d])(?=\(\p{Script=Han}[^()]*\)$)(?!${IN_NAME})|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han}(?![\p{Script=Han}\w()-]*&\w+=))|(?=${WORD_SIGN})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -77,7 +77,7 @@ const BESIDE_ADDRESS = new RegExp(
     String.raw`[,;\u2010-\u9fff\udc00-\udfff\ufe0f-\uffef](?=https?://|www\.)`,
     String.raw`[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
     String.raw`(?<=@[\w.-]{1,64})[,;](?=[\w.+-]{1,64}@)`,
-    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov)|[a-z\d]:\d{2,5})(?:[|~\u2010-\u9fff\uac00-\ud7af]|[\ud83c-\ud83e].)`,
+    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov)|//[\w.-]{1,64}:\d{2,5})(?:[|~\u2010-\u9fff\uac00-\ud7af]|[\ud83c-\ud83e].)`,
   ].join('|'),
   'gi',
 )
@@ -103,7 +103,8 @@ export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
     linkify[name] = (text) => find(partFromWords(text))
   }
   linkify.matchAtStart = (text) => {
-    const link = matchAtStart(partFromWords(/^\S{0,2000}/.exec(text)![0]))
+    // Signed addresses of downloads are long, and texts without blanks are longer.
+    const link = matchAtStart(partFromWords(/^[!-~]{0,8000}\S{0,2000}/.exec(text)![0]))
     return link && endBeforeSentence(goOnBehindFirstPage(link, text))
   }
   linkify.match = (text) =>

@@ -38,7 +38,7 @@ const NARRATION = /^\u3000/m
 const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
 const refersToNote = ({ type, content }: Token): boolean => type === 'text' && REFERS_TO_NOTE.test(content)
 /** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.", "* 表示 p<0.1，** 表示 p<0.05", "* 为必填项" */
-const IS_NOTE = /^[^*]*[\s，；、]\*\*+\s|^(?:表示|代表|为必填)/
+const IS_NOTE = /^[^*]*[\s，；、]\*\*+\s|^(?:表示|代表|为)必填/
 interface Environment {
   isStory?: boolean
   /** What "* " begins. Whatever shows it first holds for the whole text. */
