@@ -16,7 +16,7 @@ export function buildFormattedCopy(text: string): string {
   return template.innerHTML
 }
 
-/** "www.example.com" says where it leads. */
+/** "www.hotel.test" says where it leads. */
 const isNamed = (link: HTMLAnchorElement, address = decodeLeniently(link.getAttribute('href')!)): boolean =>
   link.textContent.includes('://') || address.replace(/^https?:\/\/|\/$/g, '') === link.textContent.replace(/\/$/, '')
 
