@@ -1,5 +1,5 @@
 /** Where a question names a client, an article or the like, all rows with that name are wanted, as far as there is room. */
-import { findBest, type Row, type ScoredRow } from './documentRows.ts'
+import { findBest, listRows, type Row, type ScoredRow } from './documentRows.ts'
 import { findHead, PASSAGE_LENGTH } from './passages.ts'
 import { sumLengths, writePassage } from './passageText.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
@@ -156,6 +156,16 @@ export function keepBestRows(
     chunks: chunks.map((chunk, at) => alone.get(at) ?? (apart.has(at) ? undefined : chunk)),
     wanted: new Set([...whole.keys(), ...alone.keys()]),
   }
+}
+
+/** The rows with a cell that stands in a text: of a glossary those for the clause that is to be translated. */
+export function keepMentionedRows(chunks: readonly DocumentChunk[], text: string): DocumentChunk[] {
+  const rows = listRows(chunks).map((each) => each.map((row) => ({ ...row, score: 0 })))
+  const all = rows.flat()
+  const lines = all.map((row) => row.text)
+  const names = [...countNames(findNames(lines, text), lines, lines.length).keys()]
+  const kept = new Set(all.filter((row) => names.some((name) => holdsCell(row.text, name))))
+  return [...writeAlone(new Map(chunks.entries()), rows, kept).values()]
 }
 
 /** "“王丽”共 40 行，这里有 31 行": of the names in the question those that some rows are left out of. */

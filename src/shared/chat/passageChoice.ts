@@ -144,6 +144,36 @@ const HAN = /\p{Script=Han}/u
 const isForeign = (chunks: readonly DocumentChunk[], query: string) =>
   HAN.test(query) && !chunks.some(({ text }) => HAN.test(text))
 
+/** Rows of a table, and sentences. */
+const PIECE = /^[^\n]*\t[^\n]*\n?|[^\n]*?(?:[。；！？\n]|[.;!?] |$)/gm
+
+/**
+ * Of a passage that is too long its beginning, and what says most of the question: applications tell at their end what somebody wants
+ * to earn.
+ */
+function cutPassage(text: string, terms: readonly string[], query: string, length: number): string {
+  const beginning = cutText(text, length)
+  const pieces = text.replace(/\n+/g, '\n').match(PIECE)!.filter(Boolean)
+  const rows = pieces.map((piece) => [{ text: piece, above: [] }])
+  const scores = scoreRows(rows, pieces.map(readWords), terms, query).map(findBest)
+  // What goes on with "下周计划：…" belongs to it.
+  for (const [at, piece] of pieces.entries())
+    if (at > 0 && (piece.startsWith('\t') || !pieces[at - 1]!.endsWith('\n')))
+      scores[at] = Math.max(scores[at]!, scores[at - 1]! / 2)
+  if (pieces.every((piece, at) => scores[at] === 0 || beginning.includes(piece.trim()))) return beginning
+  const ranking = [...pieces.keys()].slice(1).sort((one, other) => scores[other]! - scores[one]! || one - other)
+  const kept = new Set<number>()
+  let left = length
+  for (const at of [0, ...ranking]) {
+    // "…" may stand behind it for what is left out.
+    left -= pieces[at]!.length + 1
+    if (left < 0) break
+    kept.add(at)
+  }
+  if (kept.size < 2) return beginning
+  return pieces.map((piece, at) => (kept.has(at) ? piece : kept.has(at - 1) ? '…' : '')).join('')
+}
+
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
 export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
@@ -184,7 +214,7 @@ export function selectRelevantChunks(
     const left = chunk.text.length - excess
     if (excess <= 0) chosen.set(position, chunk)
     else if (left >= (chosen.size > 0 ? LEAST_PASSAGE : LEAST_BEGINNING))
-      chosen.set(position, { ...chunk, text: cutText(chunk.text, left) })
+      chosen.set(position, { ...chunk, text: cutPassage(chunk.text, terms, query, left) })
     if (excess > 0) break
     room = -excess
   }

@@ -1,11 +1,13 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
-import { MOST_COUNTS_LENGTH, tellLeftOut } from '../askedRows.ts'
+import { keepMentionedRows, MOST_COUNTS_LENGTH, tellLeftOut } from '../askedRows.ts'
 import { dropLinks } from '../documentLinks.ts'
+import { findBest, scoreRows } from '../documentRows.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
 import { selectRelevantChunks } from '../passageChoice.ts'
 import { cutText, sumLengths, writePassage } from '../passageText.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
+import { extractSearchTerms, readWords, sum } from '../searchTerms.ts'
 import { trimBlankLines } from '../text.ts'
 import { compareVersions, type Comparison } from '../versions.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, readMetadata, USER_PROMPT, type ReaderSide } from './frame.ts'
@@ -83,6 +85,10 @@ const tellShared = (versions: readonly number[]) =>
 
 const measurePassages = ({ documentChunks = [] }: ChatAttachment) => sumLengths(documentChunks.map(writePassage))
 
+/** In a form of one passage nobody counts the rows, and in a fortieth of a message there is no room for it. */
+const hasManyRows = ({ documentChunks = [] }: ChatAttachment) =>
+  documentChunks.length > 1 && documentChunks.some(({ text }) => text.includes('\t'))
+
 function choosePassages(
   documents: readonly ChatAttachment[],
   index: number,
@@ -95,24 +101,44 @@ function choosePassages(
   // Whoever gets all of it needs no word about the rest.
   if (measurePassages(document) <= left) return selectRelevantChunks(document, query, left, changed)
   const words = versions.length > 0 ? [tellShared(versions), CHANGES_ARE_MISSING] : []
-  const hasRows = document.documentChunks?.some(({ text }) => text.includes('\t'))
-  const needed = sumLengths(words) + (hasRows ? MOST_COUNTS_LENGTH : 0)
+  const needed = sumLengths(words) + (hasManyRows(document) ? MOST_COUNTS_LENGTH : 0)
   return selectRelevantChunks(document, query, left - needed, changed)
+}
+
+const ASKS_FOR_WORDS = /译|术语|词汇|\b(?:translat|glossar|terminolog)/i
+/** The question for "第12条" in English says nothing of which rows of a glossary are needed. The clause does. */
+function chooseAll(
+  documents: readonly ChatAttachment[],
+  query: string,
+  shares: readonly number[],
+  comparisons: readonly Comparison[],
+): DocumentChunk[][] {
+  const chosen = documents.map((_, index) =>
+    choosePassages(documents, index, query, shares[index] ?? 0, comparisons[index]!),
+  )
+  if (!ASKS_FOR_WORDS.test(query)) return chosen
+  const isProse = ({ text }: DocumentChunk) => !text.includes('\t')
+  const prose = chosen.flatMap((passages) => passages.filter(isProse).map(({ text }) => text))
+  return chosen.map((passages, index) => {
+    const { documentChunks = [] } = documents[index]!
+    if (prose.length === 0 || documentChunks.some(isProse) || passages.length === documentChunks.length) return passages
+    const rows = keepMentionedRows(documentChunks, [query, ...prose].join('\n'))
+    const room = (shares[index] ?? 0) - measureFrame(documents, index) - MOST_COUNTS_LENGTH
+    return rows.length > 0 ? selectRelevantChunks({ documentChunks: rows }, query, room) : passages
+  })
 }
 
 function buildDocumentBlock(
   documents: readonly ChatAttachment[],
   index: number,
   query: string,
-  room: number,
-  comparison: Comparison,
+  chosen: readonly DocumentChunk[],
+  { changed, versions }: Comparison,
 ): string {
   const document = documents[index]!
-  const { changed, versions } = comparison
-  const chosen = choosePassages(documents, index, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
-  const leftOut = isPart && tellLeftOut(document, chosen, query)
+  const leftOut = isPart && hasManyRows(document) && tellLeftOut(document, chosen, query)
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, index + 1),
@@ -160,15 +186,52 @@ function nameRepeated(documents: readonly ChatAttachment[]): readonly ChatAttach
   return haveRoom(named) ? named : documents
 }
 
-/** The room for each document's block: even parts, and what a short document leaves to the longer ones. */
-function shareBudget(documents: readonly ChatAttachment[]): number[] {
-  const wishes = measureWishes(documents.slice(0, CONTEXT_BUDGET / LEAST_BLOCK))
-  const shares: number[] = []
+/** "比较欧阳娜娜和李明": the longer name holds more pieces of the question. */
+const NEARLY_NAMED = 0.3
+/** The places of the documents that a question calls by their names: "5月" means "销售2026-05.xlsx". What many are called, as "会计", tells none. */
+function findNamed(
+  documents: readonly ChatAttachment[],
+  question: string,
+  comparisons: readonly Comparison[],
+): ReadonlySet<number> {
+  const names = documents.map(({ name }) => readWords(readText(name).replace(/((?:19|20)\d\d)(?=\d\d(?!\d))/, '$1-')))
+  const rows = names.map((text) => [{ text, above: [] }])
+  const scores = scoreRows(rows, names, extractSearchTerms(question), question).map(findBest)
+  const least = Math.max(...scores) * NEARLY_NAMED
+  // "终稿改了哪里" needs the first draft as much.
+  const named = new Set(
+    scores.flatMap((score, index) => (score > 0 && score >= least ? [index, ...comparisons[index]!.versions] : [])),
+  )
+  const most = documents.length > MOST_TOLD_APART ? Math.ceil(documents.length / 4) : documents.length - 1
+  return named.size <= most ? named : new Set()
+}
+
+/** So much is left to the documents that a question doesn't name. */
+const ROOM_FOR_OTHERS = CONTEXT_BUDGET / 3
+
+/** The room for each document's block: even parts, and what a short document leaves to the longer ones. Those that the question names come first. */
+function shareBudget(
+  documents: readonly ChatAttachment[],
+  question: string,
+  comparisons = compareVersions(documents),
+): number[] {
+  const sent = documents.slice(0, CONTEXT_BUDGET / LEAST_BLOCK)
+  const wishes = measureWishes(sent)
+  const named = findNamed(sent, question, comparisons)
+  const shares = wishes.map(() => 0)
   let budget = CONTEXT_BUDGET
-  for (const [done, index] of [...wishes.keys()].sort((a, b) => wishes[a]! - wishes[b]!).entries()) {
-    shares[index] = Math.min(wishes[index]!, Math.floor(budget / (wishes.length - done)))
-    budget -= shares[index]
+  const share = (places: readonly number[], reserve: number) => {
+    for (const [done, index] of places.toSorted((a, b) => wishes[a]! - wishes[b]!).entries()) {
+      shares[index] = Math.min(wishes[index]!, Math.floor((budget - reserve) / (places.length - done)))
+      budget -= shares[index]
+    }
   }
+  const others = [...wishes.keys()].filter((index) => !named.has(index))
+  const names = sum(others.map((index) => measureFrame(sent, index) + TEXT_IS_MISSING.length))
+  const evenPart = (CONTEXT_BUDGET * others.length) / sent.length
+  const wished = sum(others.map((index) => wishes[index]!))
+  share([...named], Math.min(wished, evenPart, Math.max(names, ROOM_FOR_OTHERS)))
+  share(others, 0)
   return shares
 }
 
@@ -178,7 +241,7 @@ const LINKS_ARE_MISSING = '文中各处的链接地址没有列出，现在或�
 /** Of a list with a link in each row, the addresses would take the room of most rows. */
 function leaveOutLinks(documents: readonly ChatAttachment[], question: string): readonly ChatAttachment[] {
   if (haveRoom(documents) || ASKS_FOR_LINKS.test(question)) return documents
-  const [wishes, shares] = [measureWishes(documents), shareBudget(documents)]
+  const [wishes, shares] = [measureWishes(documents), shareBudget(documents, question)]
   return documents.map((document, index) => {
     const documentChunks = document.documentChunks?.map((chunk) => ({ ...chunk, text: dropLinks(chunk.text) })) ?? []
     const hasLinks = documentChunks.some(({ text }, at) => text !== document.documentChunks![at]!.text)
@@ -194,7 +257,7 @@ export function findPartlySentDocuments(
   const attached = attachments.filter(isParsedDocument)
   const documents = leaveOutLinks(attached, '')
   if (nameRepeated(documents) !== documents) return new Map()
-  const shares = shareBudget(documents)
+  const shares = shareBudget(documents, '')
   return new Map(
     documents.flatMap((document, index) => {
       const whole = wholeLengthOf(document)
@@ -212,12 +275,12 @@ export function keepLikelyPassages(attachments: readonly ChatAttachment[], quest
   const attached = attachments.filter(isParsedDocument)
   const documents = leaveOutLinks(attached, question)
   if (nameRepeated(documents) !== documents) return [...attachments]
-  const shares = shareBudget(documents)
   const comparisons = compareVersions(documents)
+  const chosen = chooseAll(documents, question, shareBudget(documents, question, comparisons), comparisons)
   return attachments.map((attachment) => {
     const index = attached.indexOf(attachment)
     if (index < 0) return attachment
-    const documentChunks = choosePassages(documents, index, question, shares[index] ?? 0, comparisons[index]!)
+    const documentChunks = chosen[index]!
     if (documentChunks.length === (attachment.documentChunks ?? []).length) return attachment
     return { ...attachment, documentChunks, unreadLength: wholeLengthOf(attachment) - sumTexts(documentChunks) }
   })
@@ -230,8 +293,10 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
   if (documents.length === 0) return prompt
 
   const comparisons = compareVersions(documents)
-  const blocks = shareBudget(documents).map((share, index) =>
-    cutText(buildDocumentBlock(documents, index, prompt, share, comparisons[index]!), share),
+  const shares = shareBudget(documents, prompt, comparisons)
+  const chosen = chooseAll(documents, prompt, shares, comparisons)
+  const blocks = shares.map((share, index) =>
+    cutText(buildDocumentBlock(documents, index, prompt, chosen[index]!, comparisons[index]!), share),
   )
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [

@@ -473,6 +473,39 @@ describe('passages of a document', () => {
     expect(shown + told).toBe(Math.min(count, 60))
     expect(text).toContain('有些文件只有一部分文字')
   })
+  it('gives of many documents what the question asks for, and most of the one that it names', () => {
+    const write = (name: string, ...texts: string[]) =>
+      pdf({ name, documentChunks: texts.map((text, at) => ({ id: String(at), label: 'p', text })) })
+    const work = (at: number) => `负责${at}组的对账。`.repeat(40)
+    const people = [...Array(40).keys()].map((at) => (at === 30 ? '王丽' : `应聘者${at}`))
+    const applications = people.map((name, at) =>
+      write(
+        `${name}_会计.docx`,
+        `${name}\n${work(at)}\n${at % 9 ? '英' : '日'}语${at}级。\n${work(at)}\n月薪${at}千元`,
+      ),
+    )
+    const months = [...Array(12).keys()].map((at) =>
+      write(
+        `销售_2026${String(at + 1).padStart(2, '0')}.xlsx`,
+        ...['上', '中', '下'].map((part) => `${part}旬\t${'台灯\t2\n'.repeat(150)}${at + 1}月${part}旬完`),
+      ),
+    )
+    const rows = [...Array(1600).keys()].map((at) => (at === 1300 ? '运费\tfreight' : `零件${at}\tpart number ${at}`))
+    const glossary = [...Array(40).keys()].map((at) => rows.slice(at * 40, at * 40 + 40).join('\n'))
+    for (const [question, documents, expected] of [
+      ['谁会日语？', applications, [0, 9, 18, 27, 36].map((at) => `日语${at}级。`)],
+      ['王丽怎么样？', applications, [`王丽\n${work(30)}\n英语30级。\n${work(30)}\n月薪30千元`]],
+      ['5月哪天卖得最好？', months, ['5月上旬完', '5月中旬完', '5月下旬完']],
+      [
+        '把第3条译成英文',
+        [write('合同.docx', '第3条 运费由乙方承担。'), write('词表.xlsx', ...glossary)],
+        [rows[1300]!],
+      ],
+    ] as const) {
+      const message = buildInjectedDocumentMessage(question, documents)
+      expect(expected.filter((text) => !message.includes(text))).toEqual([])
+    }
+  })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
     expect(text).toContain('已收到文档，可以继续提问')
