@@ -1,6 +1,6 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
-import { MOST_COUNTS_LENGTH, tellLeftOut } from '../askedRows.ts'
+import { measureCounts, tellLeftOut } from '../askedRows.ts'
 import { dropLinks } from '../documentLinks.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
 import { selectRelevantChunks } from '../passageChoice.ts'
@@ -96,7 +96,7 @@ function choosePassages(
   if (measurePassages(document) <= left) return selectRelevantChunks(document, query, left, changed)
   const words = versions.length > 0 ? [tellShared(versions), CHANGES_ARE_MISSING] : []
   const hasRows = document.documentChunks?.some(({ text }) => text.includes('\t'))
-  const needed = sumLengths(words) + (hasRows ? MOST_COUNTS_LENGTH : 0)
+  const needed = sumLengths(words) + (hasRows ? measureCounts(room) : 0)
   return selectRelevantChunks(document, query, left - needed, changed)
 }
 
@@ -112,7 +112,7 @@ function buildDocumentBlock(
   const chosen = choosePassages(documents, index, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
-  const leftOut = isPart && tellLeftOut(document, chosen, query)
+  const leftOut = isPart && tellLeftOut(document, chosen, query, measureCounts(room))
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, index + 1),
