@@ -27,6 +27,8 @@ interface Placed {
 
 /** In points. */
 const BLUR = 0.25
+/** On so many different pages, the rows of another one are looked for: each is compared with each. */
+const MOST_COMPARED = 100
 const END: PdfTextItem = { str: '', hasEOL: true }
 
 const baseOf = ({ pieces }: Cell) => pieces[0]!.transform![5]!
@@ -109,10 +111,13 @@ export function levelCells(pages: readonly (readonly PdfTextItem[])[]): (readonl
     columns: listColumns(parts, (above, part) => mayGoOn(above, part) && !isNext(above, part)),
     rows: rows.map(({ base }) => base),
   }))
+  // Most pages of a long sheet have their rows at the same heights.
+  const different = new Map(read.map(({ rows }) => [rows.map(Math.round).join(' '), rows] as const))
+  const others = [...different.values()].slice(0, MOST_COMPARED)
   const [best] = ALIGNMENTS.map((align) =>
     read.map((page) => {
       // A column that prints on a page of its own has its rows on another one.
-      for (const { rows } of [page, ...read]) {
+      for (const rows of [page.rows, ...others]) {
         const placed: Placed[][] = []
         for (const column of page.columns) {
           const cells = placeCells(column, rows, align)

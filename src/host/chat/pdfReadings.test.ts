@@ -23,6 +23,9 @@ it.each([
   ['山田@50 やまだ@52.5^ さん@70 東京@50/1 とう@55^/1', '山田（やまだ）さん|東京（とう）'],
   // The English name of a dish, and what stands beside a word.
   ['soup@50^ 例汤十元起@80 menu@50^/1 12@50/1', 'soup|例汤十元起|menu|12'],
+  // That of the dish above.
+  ['米饭@50 Rice@50^/1 啤酒@50/1', '米饭|Rice|啤酒'],
+  ['我@50 de@62.5^/1 的@60/1 shū@70^/1 书@70/1', '我|的（de）书（shū）'],
 ])('tells how a word is spoken behind it: %s', (drawn, told) => {
   expect(read(drawn)).toBe(told)
 })

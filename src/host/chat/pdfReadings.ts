@@ -2,6 +2,10 @@ import { endOf, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
 
 /** "mián", "やまだ", "ㄇㄧㄢˊ" */
 const READING = /^[\p{Script=Latin}\p{Mn}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Bopomofo}ーˉˊˇˋ˙'’ ]+$/u
+/** "mián" */
+const TONE = /\p{Script=Latin}[\u0300\u0301\u0304\u030c]/u
+/** Of Chinese, a few have no tone: "de". All others are English, and may belong to what stands above them. */
+const TONELESS = /^[a-zɑɡ]{1,5}$/
 const WORD = /^\p{Script=Han}+/u
 /** In heights of the word below it, like all here. */
 const LARGEST = 0.75
@@ -25,10 +29,15 @@ function countRead(reading: PdfTextItem, word: PdfTextItem | undefined): number 
 /** Small signs over a word tell how it is spoken. Each is drawn as a line of its own, right before its word or behind it. */
 export function joinReadings(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
   const words = items.filter(({ str }) => str?.trim())
+  const hasTone = ({ str = '' }: PdfTextItem) => TONE.test(str.normalize('NFD'))
+  const hasTones = words.some((word) => READING.test(word.str!) && hasTone(word))
+  const isReading = (word: PdfTextItem) =>
+    READING.test(word.str!) &&
+    (!/\p{Script=Latin}/u.test(word.str!) || hasTone(word) || (hasTones && TONELESS.test(word.str!.trim())))
   const read = new Map<PdfTextItem, PdfTextItem>()
   const readings = new Set<PdfTextItem>()
   for (const [at, reading] of words.entries()) {
-    if (!READING.test(reading.str!)) continue
+    if (!isReading(reading)) continue
     const word = [words[at + 1], words[at - 1]].find((one) => one && !read.has(one) && countRead(reading, one) > 0)
     if (!word) continue
     const count = countRead(reading, word)

@@ -36,7 +36,7 @@ const readToday = (now = new Date()) => countDays(now.getFullYear(), now.getMont
 const ofEach =
   (read: (day: Date) => number, ofNone: number) =>
   (days: Reckon | undefined): Operand =>
-    apply((value) => (value ? read(readDay(() => value)) : ofNone), days!(), 0)
+    apply((value = 0) => (value === 0 ? ofNone : read(readDay(() => value))), days!(), 0)
 
 const SECONDS = 86_400
 /** The second of its day. */

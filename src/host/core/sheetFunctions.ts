@@ -166,7 +166,7 @@ function rank(number: number, numbers: readonly number[], isRising: boolean): nu
 }
 
 /** "yyyy-mm", "m月d日" */
-const DAY_PATTERN = /^(?:yyyy|yy|mm?|dd?|aaaa|[-/.年月日 ])+$/i
+const DAY_PATTERN = /^(?:(?:yy){1,2}(?!y)|mm?(?!m)|dd?(?!d)|aaaa|[-/.年月日 ])+$/i
 /** "h:mm" and "[h]:mm" */
 const TIME_PATTERN = /^(?:(hh?)|\[h\]):mm$/i
 /** 壹仟贰佰 */
@@ -181,7 +181,7 @@ function writeText(value: Value, pattern: string): string {
   if (DAY_PATTERN.test(pattern)) {
     const date = readDay(() => number)
     const [year, month, day] = date.toISOString().split(/[-T]/)
-    return pattern.replace(/[ymda]+/gi, (sign) => {
+    return pattern.replace(/([ymda])\1*/gi, (sign) => {
       if (/^a/i.test(sign)) return `星期${'日一二三四五六'.charAt(date.getUTCDay())}`
       const part = { y: year!, m: month!, d: day! }[sign.charAt(0).toLowerCase()]!
       return sign.length === 1 ? String(Number(part)) : part.slice(-sign.length)

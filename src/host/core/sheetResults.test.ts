@@ -56,6 +56,8 @@ it.each<[string, string | undefined]>([
   ['TEXT(46402,"yyyy-mm")&TEXT(46402,"m月d日")&TEXT(7,"000")&TEXT(-1234.565,"#,##0.00")', '2027-011月15日007-1,234.57'],
   ['TEXT(0.0725,"0.0%")&TEXT(46402,"aaaa")&TEXT(46402,"yyyy-mm-dd aaaa")', '7.3%星期五2027-01-15 星期五'],
   ['TEXT(46402,"aaa")', undefined],
+  ['TEXT(46402,"mmm")', undefined],
+  ['TEXT(46402,"yyyymmdd")&IFERROR(YEAR(""),"无")', '20270115无'],
   [
     'TEXT(351748,"[DBNum2]")&"元整"&TEXT(--TEXT("19900316","0-00-00"),"yyyy年m月d日")',
     '叁拾伍万壹仟柒佰肆拾捌元整1990年3月16日',
@@ -65,6 +67,7 @@ it.each<[string, string | undefined]>([
     '1201/1/28/9.5',
   ],
   ['"2027-02-30"+1', undefined],
+  ['"2027-13-05"+1', undefined],
   ['SUMPRODUCT((MONTH(C5:C8)=1)*(YEAR(C5:C8)=1900))&REPLACE("13993893153",4,4,"****")&ISODD("7")', '4139****3153TRUE'],
   ['SUBTOTAL(9,C2:C4)&"/"&SUBTOTAL(103,A2:A5)&"/"&SUBTOTAL(9,C2:C3,G1:G2)', '8/4/12'],
   ['MOD(TIME(6,15,0)-TIME(21,15,0),1)*24&"小时"&TEXT(TIME(9,5,0)-TIME(0,30,0),"h:mm")', '9小时8:35'],

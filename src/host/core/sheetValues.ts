@@ -55,7 +55,7 @@ export function readArea(operand: Operand): Area {
 /** More figures no sheet keeps. */
 const LONGEST_NUMBER = 15
 const NUMBER_TEXT = /^ *[-+]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?%? *$/
-const DAY_TEXT = /^ *((?:19|20)\d\d)([-/])(\d{1,2})\2(\d{1,2})(?= *$| +\d)/
+const DAY_TEXT = /^ *((?:19|20)\d\d)([-/])(0?[1-9]|1[0-2])\2(\d{1,2})(?= *$| +\d)/
 const TIME_TEXT = /^ *(\d{1,2}):([0-5]\d)(?::([0-5]\d))? *$/
 
 /** Online systems write "1,200.50", "2027-01-03 08:31" and "5%" as texts. Excel reckons with them as with numbers. */

@@ -5,8 +5,8 @@ import { sumLengths, writePassage } from './passageText.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { readWords, sum } from './searchTerms.ts'
 
-/** What `tellLeftOut` takes at most. */
-export const MOST_COUNTS_LENGTH = 120
+/** What `tellLeftOut` takes at most of the room for a document. */
+export const measureCounts = (room: number) => Math.min(120, room / 10)
 
 /** "Ava" is asked for in "Ava's marks", and not in "available". */
 function createNameFinder(question: string): (cell: string) => boolean {
@@ -21,7 +21,6 @@ function createNameFinder(question: string): (cell: string) => boolean {
 }
 
 const listCells = (row: string) => row.split(/[\t\n]/)
-const holdsCell = (row: string, name: string) => row.includes(name) && listCells(row).includes(name)
 
 /** The cells that the question names. */
 function findNames(rows: readonly string[], question: string): string[] {
@@ -29,12 +28,20 @@ function findNames(rows: readonly string[], question: string): string[] {
   return [...new Set(rows.filter((row) => row.includes('\t')).flatMap(listCells))].filter(isNamed)
 }
 
+/** Somebody may paste thousands of names. */
+function countCells(names: readonly string[], rows: readonly string[]): Map<string, number> {
+  const counts = new Map(names.map((name) => [name, 0]))
+  for (const row of rows)
+    for (const cell of new Set(listCells(row))) if (counts.has(cell)) counts.set(cell, counts.get(cell)! + 1)
+  return counts
+}
+
 /** How many of all rows have each name. "已发货" is one, too, but says little beside a client: it stands in a third of them. */
 function countNames(names: readonly string[], rows: readonly string[], all: number): Map<string, number> {
-  const counts = names.map((name) => [name, rows.filter((row) => holdsCell(row, name)).length] as const)
+  const counts = countCells(names, rows)
   const weigh = (count: number) => Math.log(all / count)
-  const most = Math.max(...counts.map(([, count]) => weigh(count)))
-  return new Map(counts.filter(([, count]) => weigh(count) >= most / 2))
+  const most = Math.max(...[...counts.values()].map(weigh))
+  return new Map([...counts].filter(([, count]) => weigh(count) >= most / 2))
 }
 
 /** Other words of the question may stand in some of them by chance. */
@@ -70,21 +77,25 @@ function joinRows(one: DocumentChunk, other: DocumentChunk): DocumentChunk | und
   return { ...one, label: `${sheet}${first}–${last} 行`, text: `${one.text}\n${other.text}` }
 }
 
-/** "别和城东店混了", "除了王丽" */
-const ASKS_FOR_OTHERS = /(?:别|不[要是含]|除)[^，。；,;]*$/
+/** "别和城东店混了", "除了王丽", but not "分别统计王丽" or "扣除王丽的罚款" */
+const ASKS_FOR_OTHERS = /(?:(?<![分特区类级性个差])别|(?<![要是含])不[要是含]|(?<![扣删])除)[^，。；,;]*$/
+const LONGEST_WARNING = 60
 
 /**
  * Each name gets as many rows as the others: the one that the question says most words of would take all room. Those that it only warns
  * of come last.
  */
-function takeTurns(rows: readonly ScoredRow[], names: readonly string[], question: string): ScoredRow[] {
+function takeTurns(rows: readonly ScoredRow[], names: Iterable<string>, question: string): ScoredRow[] {
   const words = readWords(question)
-  const isOther = (name = '') => ASKS_FOR_OTHERS.test(words.slice(0, Math.max(0, words.indexOf(readWords(name)))))
+  const isOther = (name: string) => {
+    const at = words.indexOf(readWords(name))
+    return ASKS_FOR_OTHERS.test(words.slice(Math.max(0, at - LONGEST_WARNING), at))
+  }
   const taken = new Map(['', ...names].map((name) => [name, isOther(name) ? rows.length : 0]))
   return rows
     .toSorted((one, other) => other.score - one.score)
     .map((row) => {
-      const name = names.find((each) => holdsCell(row.text, each)) ?? ''
+      const name = listCells(row.text).find((cell) => cell && taken.has(cell)) ?? ''
       const turn = taken.get(name)!
       taken.set(name, turn + 1)
       return { row, turn }
@@ -129,29 +140,31 @@ export function keepBestRows(
   const best = Math.max(...rows.map(findBest))
   // Rows with a name have words of the question.
   const held = rows.flatMap((each) => each.flatMap(({ text, score }) => (score > 0 ? text : [])))
-  const names = [...countNames(findNames(held, question), held, sum(rows.map(({ length }) => length))).keys()]
-  if (best <= 0 || (isNameNeeded && names.length === 0)) return { chunks, wanted: new Set() }
+  const names = countNames(findNames(held, question), held, sum(rows.map(({ length }) => length)))
+  if (best <= 0 || (isNameNeeded && names.size === 0)) return { chunks, wanted: new Set() }
   const isWanted = ({ text, score }: ScoredRow) =>
-    text.includes('\t') && (score >= best * NEARLY_BEST || names.some((name) => holdsCell(text, name)))
+    text.includes('\t') && (score >= best * NEARLY_BEST || listCells(text).some((cell) => names.has(cell)))
   const holders = new Map([...chunks.entries()].filter(([at]) => rows[at]!.some(isWanted)))
   const measure = (passages: Passages) => sumLengths([...passages.values()].map(writePassage))
-  if (measure(holders) <= room) return { chunks, wanted: new Set(names.length > 0 ? holders.keys() : []) }
+  if (measure(holders) <= room) return { chunks, wanted: new Set(names.size > 0 ? holders.keys() : []) }
   const apart = new Map([...holders].filter(([, chunk]) => holdsRowsAlone(chunk)))
   // The first rows of a table come with its title and the names of its columns.
   const whole = new Map([...holders].filter(([at]) => !apart.has(at) && findBest(rows[at]!) >= best * NEARLY_BEST))
   const most = Math.max(room - measure(whole), room / 2)
   const wanted = [...apart.keys()].flatMap((at) => rows[at]!.filter(isWanted))
-  const ranking = takeTurns(wanted, names, question)
+  const ranking = takeTurns(wanted, names.keys(), question)
   let alone: Passages
+  let kept: ReadonlySet<Row>
   let left = most
   do {
     let length = 0
     const end = ranking.findIndex(({ text }) => (length += text.length + 1) > left)
-    const kept = new Set(end < 0 ? ranking : ranking.slice(0, end))
+    // Where even the first one has no room, its beginning has.
+    kept = new Set(end < 0 ? ranking : ranking.slice(0, Math.max(1, end)))
     alone = writeAlone(apart, rows, kept)
     // Their labels and the names of their columns take room, too.
     left -= measure(alone) - most
-  } while (alone.size > 0 && measure(alone) > most)
+  } while (kept.size > 1 && measure(alone) > most)
   return {
     chunks: chunks.map((chunk, at) => alone.get(at) ?? (apart.has(at) ? undefined : chunk)),
     wanted: new Set([...whole.keys(), ...alone.keys()]),
@@ -163,8 +176,8 @@ export function keepMentionedRows(chunks: readonly DocumentChunk[], text: string
   const rows = listRows(chunks).map((each) => each.map((row) => ({ ...row, score: 0 })))
   const all = rows.flat()
   const lines = all.map((row) => row.text)
-  const names = [...countNames(findNames(lines, text), lines, lines.length).keys()]
-  const kept = new Set(all.filter((row) => names.some((name) => holdsCell(row.text, name))))
+  const names = countNames(findNames(lines, text), lines, lines.length)
+  const kept = new Set(all.filter((row) => listCells(row.text).some((cell) => names.has(cell))))
   return [...writeAlone(new Map(chunks.entries()), rows, kept).values()]
 }
 
@@ -173,6 +186,7 @@ export function tellLeftOut(
   { documentChunks = [], unreadLength }: ChatAttachment,
   chosen: readonly DocumentChunk[],
   question: string,
+  most: number,
 ): string {
   // The names of columns come with several passages.
   const heads = new Set(documentChunks.flatMap(({ head }) => head?.split('\n') ?? []))
@@ -182,10 +196,11 @@ export function tellLeftOut(
   const names = findNames(shown, question)
   if (names.length === 0) return ''
   const lines = listLines(documentChunks)
+  const parts = countCells(names, shown)
   const counts = [...countNames(names, lines, lines.length)].flatMap(([name, count]) => {
-    const part = shown.filter((line) => holdsCell(line, name)).length
+    const part = parts.get(name)!
     return part < count ? [`“${name}”${unreadLength ? '至少' : '共'} ${count} 行，这里有 ${part} 行`] : []
   })
-  while (sumLengths(counts) > MOST_COUNTS_LENGTH) counts.pop()
+  while (sumLengths(counts) > most) counts.pop()
   return counts.join('；')
 }

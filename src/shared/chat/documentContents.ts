@@ -6,6 +6,8 @@ import type { DocumentChunk } from './record.ts'
 /** What passages are called that stand below no heading, or by their place alone. */
 const PLACE = /^(?:第 \d+ 页|Word 正文|片段 \d+|页[眉脚])$/
 const MOST_LEVELS = 3
+/** Two headings of thirty tell nobody where to look. */
+const LEAST_CONTENTS = 100
 
 /** "7. Replacing the pads（第 6 页）" */
 function writeHeading(label: string, levels: number): string {
@@ -18,6 +20,7 @@ function writeHeading(label: string, levels: number): string {
 /** Without those further down where there are too many. */
 export function listContents(chunks: readonly DocumentChunk[], room: number): DocumentChunk[] {
   const most = Math.min(MOST_PASSAGE_LENGTH, room / 4)
+  if (most < LEAST_CONTENTS) return []
   const write = (levels: number) => {
     const headings = new Map<string, string>()
     for (const { label } of chunks) {

@@ -9,6 +9,9 @@ const SHORT_FIGURE = /(?<!\d)(?:(?:1[0-2]|0?[1-9]) ?月|\d(?!\d))/g
 /** A figure with what stands beside it: of "客户65" and "17号楼", a table of sums holds 65 and 17 in many rows. */
 const NAMED_FIGURES = [/\p{Script=Han}\d{2,}/gu, /\d{2,}\p{Script=Han}/gu]
 
+/** Of a list that somebody pasted, the first ones do. */
+const MOST_FIGURES = 100
+
 /** "8月" is found in "2026-08-15", "jigsaws" in "jigsaw", "Urlaubstage" in "Jahresurlaub", but no 23 in 1234. */
 function createFinder(term: string): (text: string) => boolean {
   if (/^\d+ ?月$/.test(term)) {
@@ -73,7 +76,7 @@ export function scoreRows(
   query: string,
 ): ScoredRow[][] {
   const figures = [SHORT_FIGURE, ...NAMED_FIGURES].flatMap((kind) => query.match(kind) ?? [])
-  const wanted = [...terms.filter((term) => !isClause(term)), ...new Set(figures)]
+  const wanted = [...terms.filter((term) => !isClause(term)), ...[...new Set(figures)].slice(0, MOST_FIGURES)]
   const finders = wanted.map((term) => ({ term, isIn: createFinder(term), rows: 0 }))
   const found = rows.map((passage, at) => {
     // Most passages have few of the words, and need not be asked for the others row by row.

@@ -1,6 +1,6 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
-import { keepMentionedRows, MOST_COUNTS_LENGTH, tellLeftOut } from '../askedRows.ts'
+import { keepMentionedRows, measureCounts, tellLeftOut } from '../askedRows.ts'
 import { dropLinks } from '../documentLinks.ts'
 import { findBest, scoreRows } from '../documentRows.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
@@ -101,7 +101,7 @@ function choosePassages(
   // Whoever gets all of it needs no word about the rest.
   if (measurePassages(document) <= left) return selectRelevantChunks(document, query, left, changed)
   const words = versions.length > 0 ? [tellShared(versions), CHANGES_ARE_MISSING] : []
-  const needed = sumLengths(words) + (hasManyRows(document) ? MOST_COUNTS_LENGTH : 0)
+  const needed = sumLengths(words) + (hasManyRows(document) ? measureCounts(room) : 0)
   return selectRelevantChunks(document, query, left - needed, changed)
 }
 
@@ -123,7 +123,8 @@ function chooseAll(
     const { documentChunks = [] } = documents[index]!
     if (prose.length === 0 || documentChunks.some(isProse) || passages.length === documentChunks.length) return passages
     const rows = keepMentionedRows(documentChunks, [query, ...prose].join('\n'))
-    const room = (shares[index] ?? 0) - measureFrame(documents, index) - MOST_COUNTS_LENGTH
+    const share = shares[index] ?? 0
+    const room = share - measureFrame(documents, index) - measureCounts(share)
     return rows.length > 0 ? selectRelevantChunks({ documentChunks: rows }, query, room) : passages
   })
 }
@@ -132,13 +133,14 @@ function buildDocumentBlock(
   documents: readonly ChatAttachment[],
   index: number,
   query: string,
+  room: number,
   chosen: readonly DocumentChunk[],
   { changed, versions }: Comparison,
 ): string {
   const document = documents[index]!
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   const isPart = part > 0 && part < whole
-  const leftOut = isPart && hasManyRows(document) && tellLeftOut(document, chosen, query)
+  const leftOut = isPart && hasManyRows(document) && tellLeftOut(document, chosen, query, measureCounts(room))
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, index + 1),
@@ -296,7 +298,7 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
   const shares = shareBudget(documents, prompt, comparisons)
   const chosen = chooseAll(documents, prompt, shares, comparisons)
   const blocks = shares.map((share, index) =>
-    cutText(buildDocumentBlock(documents, index, prompt, chosen[index]!, comparisons[index]!), share),
+    cutText(buildDocumentBlock(documents, index, prompt, share, chosen[index]!, comparisons[index]!), share),
   )
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [

@@ -506,6 +506,33 @@ describe('passages of a document', () => {
       expect(expected.filter((text) => !message.includes(text))).toEqual([])
     }
   })
+  const makeSheet = (rows: readonly string[]) => {
+    const text = ['编号\t客户\t余额\t跟进', ...rows].join('\n')
+    return pdf({ name: '客户.xlsx', documentChunks: buildDocumentChunks([{ label: '客户', text }]) })
+  }
+  it.each([20, 50])('gives the row of a client from each of %i sheets, however long it is', (count) => {
+    const sheets = [...Array(count).keys()].map((sheet) =>
+      makeSheet(
+        [...Array(200).keys()].map((at) =>
+          at === 120 ? `K${sheet}\t李四海\t5\t${'希望尽快交货，'.repeat(60)}` : `${at}\t客户${at}\t1\t希望尽快交货`,
+        ),
+      ),
+    )
+    expect(buildInjectedDocumentMessage('李四海的余额是多少', sheets).match(/^K\d+\t李四海\t5/gm)).toHaveLength(count)
+  })
+  it('gives as many rows of each client that is asked for, and is soon done with a pasted list of them', () => {
+    const names = ['王丽', '李静']
+    const sheet = makeSheet(
+      [...Array(9000).keys()].map((at) => `${at}\t${names[at % 10] ?? `客户${at}`}\t${at}.50\t江宁路支行营业部`),
+    )
+    for (const question of ['分别统计王丽的存款，李静的存款', '扣除王丽的部分，李静还有多少']) {
+      const text = buildInjectedDocumentMessage(question, [sheet])
+      const [one, other] = names.map((name) => text.split(`\t${name}\t`).length)
+      expect(Math.abs(one! - other!)).toBeLessThan(5)
+    }
+    const list = [...Array(7000).keys()].map((at) => `客户${at}`).join('\n')
+    expect(measureComputing(() => buildInjectedDocumentMessage(list, [sheet]))).toBeLessThan(2_000)
+  })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
     expect(text).toContain('已收到文档，可以继续提问')
