@@ -1,5 +1,6 @@
 /** Tables for Excel and Calc: figures that count come as numbers, and all others as they are written. */
 import { writePlacedSigns } from './placedTexts.ts'
+import { layOutCells, nameColumns } from './tableRows.ts'
 
 /** A mobile number is none: in a narrow column Excel shows "1.38E+10". */
 const AMOUNT =
@@ -91,9 +92,16 @@ function addFigure(cell: Element, words: string): void {
   setFormat(cell, { calc: `${whole.includes(',') && !percent ? '#,##0' : '0'}${part && '.00'}${percent}` })
 }
 
-const findHead = (cell: Element): Element | undefined =>
-  cell.closest('table')?.querySelector('tr')?.children[(cell as HTMLTableCellElement).cellIndex]
-const readHead = (cell: Element): string => findHead(cell)?.textContent ?? ''
+/** What names the column of each cell. */
+type Heads = ReadonlyMap<Element, Element>
+function listHeads(tables: readonly HTMLTableElement[]): Heads {
+  const heads = new Map<Element, Element>()
+  for (const rows of tables.map(layOutCells)) {
+    const names = nameColumns(rows)
+    for (const cells of rows) cells.forEach((cell, column) => names[column] && heads.set(cell, names[column]))
+  }
+  return heads
+}
 
 /** Both programs reckon in days. */
 function addHours(cell: Element, words: string, hasSeconds: boolean): void {
@@ -130,46 +138,57 @@ function addDay(cell: Element, words: string): void {
 }
 
 /** Nobody adds up versions, clauses, accounts and months, and of "4.0" and "2026.10" Calc would leave 4 and January. */
-const NAMES_PARTS = /(?:版本号?|[型编序货]号|[编代]码|章节|条款|科目|月份|年月|期间|所属期|日期|version)$/i
-const isNamed = (cell: Element, words: string): boolean =>
+const NAMES_PARTS =
+  /(?:版本号?|[型编序货]号|[编代]码|章节|条款|科目|月份|年月|期间|所属期|日期|version|chapter|section|clause|wbs)$/im
+const isNamed = (cell: Element, words: string, head: string): boolean =>
   /^\d+\.\d+$/.test(words) &&
-  [readHead(cell), cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))
+  [head, cell.parentElement!.firstElementChild!.textContent].some((name) => NAMES_PARTS.test(name.trim()))
 
-/** Beside a price of "2,94 €", "1.200" are no 1.2 pieces: like the price, it stays as it is written. "38,39,40" are sizes. */
-const hasDecimalCommas = ({ rows }: HTMLTableElement): boolean =>
-  [...rows].some(({ cells }) =>
-    [...cells].some(({ textContent }) => /^\D{0,3}\d[\d.]*,\d\d\D{0,4}$/.test(textContent.trim())),
-  )
+const DECIMAL_COMMA = /^\D{0,3}(?:0,\d+|\d[\d.]*,\d\d)(?![\d,])/
+/**
+ * Beside a price of "2,94 €", "1.200" are no 1.2 pieces, and below "0,500" kg "1,250" are no 1250: like these, they stay as they
+ * are written.
+ */
+function listWithCommas(cells: readonly Element[], heads: Heads): (cell: Element, words: string) => boolean {
+  const commas = cells.filter(({ textContent }) => DECIMAL_COMMA.test(textContent.trim()))
+  const places = new Set(commas.flatMap((cell) => [cell.closest('table'), heads.get(cell)]))
+  return (cell, words) => {
+    const sign = /^\D*[1-9]\d{0,2}([.,])\d{3}$/.exec(words)?.[1]
+    return sign !== undefined && places.has(sign === '.' ? cell.closest('table') : heads.get(cell))
+  }
+}
 
 /** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
-function listBracketed(table: HTMLTableElement): Element[] {
+function listBracketed(table: HTMLTableElement, heads: Heads): Element[] {
   const cells = [...table.querySelectorAll('td, th')]
   const isStarred = cells.some(({ textContent }) => /\.\d+\*{1,3}\s*$/.test(textContent))
-  return cells.filter((cell) => isStarred || /\bS[ED]\b|标准[误差]|占比/.test(readHead(cell)))
+  return cells.filter((cell) => isStarred || /\bS[ED]\b|标准[误差]|占比/.test(heads.get(cell)?.textContent ?? ''))
 }
 
 /** Programs for writing and reckoning take figures that count as numbers, and all others as they are written. */
 function writeOutCells(content: ParentNode): void {
   const tables = [...content.querySelectorAll('table')]
-  const bracketed = new Set(tables.flatMap(listBracketed))
-  const withCommas = new Set<Element | null>(tables.filter(hasDecimalCommas))
+  const heads = listHeads(tables)
+  const bracketed = new Set(tables.flatMap((table) => listBracketed(table, heads)))
   const cells = [...content.querySelectorAll('td, th')]
   for (const cell of cells) writePlacedSigns(cell, true)
-  const headsOfSeconds = new Set(cells.filter((cell) => HOURS.exec(cell.textContent.trim())?.[3]).map(findHead))
+  const isGerman = listWithCommas(cells, heads)
+  const headsOfSeconds = new Set(
+    cells.filter((cell) => HOURS.exec(cell.textContent.trim())?.[3]).map((cell) => heads.get(cell)),
+  )
   // Columns can be called by a batch number, or by a month.
   for (const cell of cells) {
     const words = cell.textContent.trim()
+    const head = heads.get(cell)?.textContent ?? ''
     const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
     const isInBrackets = isNumbering || (/^[(（]/.test(words) && bracketed.has(cell))
-    const isGrouped = /^\D*[1-9]\d{0,2}\.\d{3}$/.test(words) && withCommas.has(cell.closest('table'))
-    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isGrouped && !isNamed(cell, words)) {
+    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isGerman(cell, words) && !isNamed(cell, words, head)) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       const figure = typeSigns(words)
       const price = PRICE.exec(figure)
       if (price) addPrice(cell, price)
       else addFigure(cell, figure)
-    } else if (HOURS.test(words) && COUNTS_HOURS.test(readHead(cell)))
-      addHours(cell, words, headsOfSeconds.has(findHead(cell)))
+    } else if (HOURS.test(words) && COUNTS_HOURS.test(head)) addHours(cell, words, headsOfSeconds.has(heads.get(cell)))
     else if (DAY.test(words)) addDay(cell, words)
     // They would make a day of "1-2", and cut the last figures of an invoice's number.
     else if (words) setFormat(cell, { calc: '@', excel: String.raw`\@` })

@@ -347,6 +347,48 @@ it.each([
   expect(copied.querySelectorAll('td')[1]!.getAttribute('sdnum')).toBe(format)
 })
 
+const HEADS = '<tr><td>版本</td><td>工时</td><td>标准差</td></tr>'
+const ROW = '<tr><td>4.0</td><td>27:15</td><td>(0.87)</td></tr>'
+
+it.each([
+  ['a title', `<tr><td colspan="3">2026年各组费用占比</td></tr>${HEADS}${ROW}`],
+  [
+    'a title and who wrote it',
+    `<tr><td>台账</td><td></td><td></td></tr><tr><td>王丽</td><td></td><td>12月</td></tr>${HEADS}${ROW}`,
+  ],
+  [
+    'names over several columns',
+    `<tr><td rowspan="2">版本</td><td colspan="2">工时</td></tr><tr><td>合计</td><td>标准差</td></tr>${ROW}`,
+  ],
+  [
+    'a merged cell',
+    `${HEADS.replace('<td>', '<td>组</td><td>')}${ROW.replace('<td>', '<td rowspan="2">甲</td><td>')}${ROW}`,
+  ],
+])(
+  'a sheet gets versions, hours and errors as such below %s, whether all is selected or the last row',
+  (_what, rows) => {
+    const words = document.createElement('div')
+    words.innerHTML = `<table>${rows}</table>`
+    document.body.append(words)
+    const copied = document.createElement('div')
+    const [first, last] = [words.querySelector('td')!, [...words.querySelectorAll('td')].at(-1)!]
+    for (const start of [first, last.parentElement!.firstChild!]) {
+      getSelection()!.setBaseAndExtent(start.firstChild!, 0, last.firstChild!, last.textContent.length)
+      copied.innerHTML = catchCopy(words, copyCells).get('text/html')!
+      const formats = [...copied.querySelectorAll('td')].slice(-3).map((cell) => cell.getAttribute('sdnum'))
+      expect(formats).toEqual(['1033;0;@', '1033;1033;[HH]:MM:SS', '1033;0;@'])
+    }
+  },
+)
+
+it('below 0,500 kg, 1,250 kg are no 1250', () => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown('|Ware|kg|Stück|\n|---|---|---|\n|Salz|0,500|20|\n|Mehl|1,250|1,200|')
+  prepareTables(words)
+  const formats = [...words.querySelectorAll('td')].slice(-2).map((cell) => cell.getAttribute('sdnum'))
+  expect(formats).toEqual(['1033;0;@', '1033'])
+})
+
 const BALANCES = '|日期|摘要|余额|\n|---|---|---|\n|12月1日|货款|4,560.10|\n|12月5日|房租|104,560.75|'
 
 it.each([

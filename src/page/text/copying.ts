@@ -5,7 +5,7 @@ import { prepareTables, typeAmounts } from './copiedCells.ts'
 import { drawTypedRows, readMarkedText, writeOutLooks } from './copiedWords.ts'
 import { html } from './markup.ts'
 import { findElement, readRange, readSigns, readTyped, takeNumber, takeWholeCells, trimTabs } from './selectedWords.ts'
-import { layOutCells } from './tableRows.ts'
+import { layOutCells, nameColumns } from './tableRows.ts'
 import { completeCells, hasTypedRows } from './typedRows.ts'
 
 function put(event: ClipboardEvent, text: string, markup?: string): void {
@@ -45,8 +45,10 @@ function holdColumns(first: HTMLTableCellElement, copied: HTMLTableRowElement, i
 
 /** The names of the columns that are selected. Cells of a single row come without those before them. */
 function copyHeads(first: HTMLTableCellElement, isFollowed: boolean): Element {
-  const heads = first.closest('table')!.rows[0]!.cloneNode(true) as HTMLTableRowElement
-  if (!isFollowed) heads.replaceChildren(...[...heads.cells].slice(first.cellIndex))
+  const rows = layOutCells(first.closest('table')!)
+  const column = rows[(first.parentElement as HTMLTableRowElement).rowIndex]!.indexOf(first)
+  const heads = document.createElement('tr')
+  heads.append(...nameColumns(rows).slice(isFollowed ? 0 : column))
   return heads
 }
 

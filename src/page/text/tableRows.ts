@@ -15,6 +15,17 @@ export function layOutCells({ rows }: HTMLTableElement): HTMLTableCellElement[][
   return columns
 }
 
+/** Names each column of cells that are laid out: titles, who wrote a list, and names over several columns may stand above the first row that is full. */
+export function nameColumns(rows: readonly HTMLTableCellElement[][]): HTMLElement[] {
+  const sizes = rows.map((cells) => new Set(cells.filter(({ textContent }) => textContent.trim())).size)
+  const full = sizes.indexOf(Math.max(...sizes))
+  const heads = rows.slice(0, full + 1).filter((cells) => cells.length === 1 || cells[0] !== cells.at(-1))
+  return Array.from(rows[full] ?? [], (_, column) => {
+    const names = new Set(heads.map((cells) => cells[column]?.textContent.trim()))
+    return Object.assign(document.createElement('th'), { textContent: [...names].join('\n') })
+  })
+}
+
 /** Merged cells are told as the agent reads them in a document: "王丽" beside three students in each row, a title once. */
 export function writeTable(
   table: HTMLTableElement,
