@@ -172,10 +172,13 @@ function keepEmptyParagraphs(text: string): string {
 /** Words may part, and numbers may not: nobody who asks for "Vertragspartner" or "HT-2026-018" types such signs. */
 const HYPHENS = /[\u00ad\u2011]/g
 
+const HIDDEN_NOTE = '文中有设为隐藏的文字，这里没有列出，问到时请先按 url 读取原文件。'
+
 export function describeWordDocument(
   rawText: string,
   {
     hasRevisions = false,
+    hasHidden = false,
     revisions = [],
     coloured = [],
     header = '',
@@ -199,7 +202,7 @@ export function describeWordDocument(
     documentType: 'word',
     text,
     summary: text
-      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}`
+      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}${hasHidden ? HIDDEN_NOTE : ''}`
       : '未从 Word 中提取到可读文字。',
     sections: [
       ...cutSection(above),

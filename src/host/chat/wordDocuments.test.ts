@@ -430,13 +430,9 @@ it('leaves out what no page shows: hidden answers, and what a field reckons with
       styles: `<w:style w:styleId="Top"><w:rPr>${hidden}</w:rPr></w:style><w:style w:styleId="Form"><w:basedOn w:val="Top"/></w:style>`,
     },
   )
-  expect((await parse('卷.docx', word)).data!.text.split(/\n+/)).toEqual([
-    '第一条 题',
-    '第二条 题',
-    '首都是。',
-    '先生您好',
-    '完',
-  ])
+  const { text, summary } = (await parse('卷.docx', word)).data!
+  expect(text.split(/\n+/)).toEqual(['第一条 题', '第二条 题', '首都是。', '先生您好', '完'])
+  expect(summary).toContain('文中有设为隐藏的文字')
 })
 
 it('gives the words of charts and diagrams, and titles that were drawn', async () => {

@@ -45,10 +45,14 @@ function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
 }
 
 const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
+/** In a run itself. Forms that were copied from a web page have hidden styles. */
+const HIDDEN_WORDS = /<w:vanish(?: w:val="(?:1|true|on)")?\/>(?:(?!<\/w:(?:r|pPr)>)[^]){0,400}?<w:t[ >]/
 
 export interface WrittenWord {
   bytes: Buffer
   hasRevisions: boolean
+  /** Somebody has hidden words, such as the answers of an exam. */
+  hasHidden: boolean
   /** The paragraphs that somebody changed, for the text alone. */
   revisions: readonly string[]
   /** Those with red or highlighted words, for the text alone. */
@@ -91,6 +95,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
   const hasRevisions = [...find(MAIN_PART), ...margins.header, ...margins.footer].some((name) =>
     REVISION.test(parts.get(name)!.toString()),
   )
+  const hasHidden = find(MAIN_PART).some((name) => HIDDEN_WORDS.test(parts.get(name)!.toString()))
   const isText = use === 'text'
   const readWords = (name: string) =>
     parts
@@ -144,6 +149,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
   return {
     bytes: await packParts(parts),
     hasRevisions,
+    hasHidden,
     revisions: [...revisions, ...aside.revisions],
     coloured: listColoured(coloured),
     comments: notes.comments,

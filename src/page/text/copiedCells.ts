@@ -165,6 +165,36 @@ function listBracketed(table: HTMLTableElement, heads: Heads): Element[] {
   return cells.filter((cell) => isStarred || /\bS[ED]\b|标准[误差]|占比/.test(heads.get(cell)?.textContent ?? ''))
 }
 
+/** Among 09 and 1002.01, 10 and 1001 are names, too: as figures they would be sorted apart, and a sum would have them alone. */
+function listNameColumns(cells: readonly Element[], heads: Heads, isGerman: ReturnType<typeof listWithCommas>) {
+  const named = cells.filter((cell) => {
+    const words = cell.textContent.trim()
+    const isPart = /^\d+\.\d+$/.test(words) && NAMES_PARTS.test(heads.get(cell)?.textContent.trim() ?? '')
+    return isPart || /^0\d+$/.test(words) || isGerman(cell, words)
+  })
+  return new Set(named.flatMap((cell) => heads.get(cell) ?? []))
+}
+
+const COUNTED = /^[(（](\d{1,2})[)）]$/
+const readCount = ({ textContent }: Element) => Number(COUNTED.exec(textContent.trim())?.[1])
+const NAMES_LINES = /(?:[行栏]次|附注|注释|[编序]号|条款|项目|内容|no\.?)$/im
+/** "(1)", "(2)" and "(3)" count the lines of a form, and "(12)", "(3)" what is missing in a stock. */
+function listNumbering(cells: readonly Element[], heads: Heads): ReadonlySet<Element> {
+  const counted = cells.filter(({ textContent }) => COUNTED.test(textContent.trim()))
+  const placeOf = (cell: Element) => heads.get(cell) ?? (cell as HTMLTableCellElement).cellIndex
+  const columns = Map.groupBy(counted, placeOf)
+  return new Set(
+    [...columns.values()].flatMap((column) => {
+      const [first] = column as [Element]
+      const isNamed = NAMES_LINES.test(heads.get(first)?.textContent.trim() ?? '')
+      const isOne =
+        column.length === 1 && !/^[(（]?[\d,.]+[)）]?$/.test(first.nextElementSibling?.textContent.trim() ?? '')
+      const rises = column.length > 1 && column.every((cell, at) => readCount(cell) === readCount(first) + at)
+      return isNamed || isOne || rises ? column : []
+    }),
+  )
+}
+
 /** Programs for writing and reckoning take figures that count as numbers, and all others as they are written. */
 function writeOutCells(content: ParentNode): void {
   const tables = [...content.querySelectorAll('table')]
@@ -173,6 +203,10 @@ function writeOutCells(content: ParentNode): void {
   const cells = [...content.querySelectorAll('td, th')]
   for (const cell of cells) writePlacedSigns(cell, true)
   const isGerman = listWithCommas(cells, heads)
+  const numbering = listNumbering(cells, heads)
+  const withNames = listNameColumns(cells, heads, isGerman)
+  const isWritten = (cell: Element, words: string, head: string) =>
+    isGerman(cell, words) || isNamed(cell, words, head) || (/^\d+$/.test(words) && withNames.has(heads.get(cell)!))
   const headsOfSeconds = new Set(
     cells.filter((cell) => HOURS.exec(cell.textContent.trim())?.[3]).map((cell) => heads.get(cell)),
   )
@@ -180,9 +214,8 @@ function writeOutCells(content: ParentNode): void {
   for (const cell of cells) {
     const words = cell.textContent.trim()
     const head = heads.get(cell)?.textContent ?? ''
-    const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
-    const isInBrackets = isNumbering || (/^[(（]/.test(words) && bracketed.has(cell))
-    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isGerman(cell, words) && !isNamed(cell, words, head)) {
+    const isInBrackets = numbering.has(cell) || (/^[(（]/.test(words) && bracketed.has(cell))
+    if (AMOUNT.test(typeSigns(words)) && !isInBrackets && !isWritten(cell, words, head)) {
       cell.innerHTML = typeSigns(cell.innerHTML)
       const figure = typeSigns(words)
       const price = PRICE.exec(figure)

@@ -337,6 +337,9 @@ it.each([
   ['a weight beside sizes', '重量', '1.200', '38,39,40', '0'],
   ['October', '所属期', '2026.10', '10,250.00', '1033;0;@'],
   ['an account', '会计科目', '6602.10', '800.00', '1033;0;@'],
+  ['a whole number among others', 'Menge', '500', '1,10 €|\n|Tasse|1.200|2,94 €', '1033;0;@'],
+  ['the line of a form', '行次', '(2)', '902,114.08', '1033;0;@'],
+  ['what is missing in a stock', '盘亏', '(12)', '902,114.08', '1033;1033;0'],
 ])('a sheet gets %s below "%s" as it is written: %s', (_what, head, figure, price, format) => {
   const words = document.createElement('div')
   words.innerHTML = renderChatMarkdown(`|名称|${head}|Preis|\n|---|---|---|\n|Teller|${figure}|${price}|`)

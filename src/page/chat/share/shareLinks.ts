@@ -340,11 +340,14 @@ async function chooseEnclosed(
   messages: readonly ChatRow[],
   wanted: Wanted,
 ): Promise<readonly SharedMessage[] | undefined> {
-  const names = new Set(messages.flatMap((message) => listEnclosedDocuments(message).map(({ name }) => name)))
+  // Two applicants can both send a "简历.docx".
+  const names = new Map(
+    messages.flatMap((message) => listEnclosedDocuments(message).map(({ url, name }) => [url, name])),
+  )
   const isAllowed =
     names.size === 0 ||
     (await openDialog(() => import('./ShareFilesDialog.vue'), {
-      paths: [...names],
+      paths: [...names.values()],
       made: await listMade(messages, wanted),
     }))
   return isAllowed === undefined

@@ -293,15 +293,20 @@ describe('publishing', () => {
   })
 
   it.each([
-    [true, ['合同_林珺.docx', '合同_孙婷.pdf']],
+    [true, ['合同_林珺.docx', '合同_林珺.docx', '合同_孙婷.pdf']],
     [false, ['合同_孙婷.pdf']],
     [undefined, undefined],
   ])("asks before another client's contract goes along that the question brought: %s", async (isAllowed, documents) => {
     ask.mockResolvedValue(isAllowed)
     const contract = { kind: 'document', name: '合同_林珺.docx', url: 'https://files.example/a.docx' } as ChatAttachment
     const question = normalizeGatewayMessage({ id: 'q', role: 'user', content: '照林珺那份写给孙婷' })
-    const link = await share({ ...question, attachments: [contract] }, reply('写好了：/w/合同_孙婷.pdf'))
-    expect(ask.mock.calls.map(([, props]) => props)).toEqual([{ paths: ['合同_林珺.docx'], made: ['合同_孙婷.pdf'] }])
+    const link = await share(
+      { ...question, attachments: [contract, { ...contract, url: 'https://files.example/b.docx' }] },
+      reply('写好了：/w/合同_孙婷.pdf'),
+    )
+    expect(ask.mock.calls.map(([, props]) => props)).toEqual([
+      { paths: ['合同_林珺.docx', '合同_林珺.docx'], made: ['合同_孙婷.pdf'] },
+    ])
     expect(link?.documents).toEqual(documents)
     if (link) expect((await uploaded.at(-1)!.text()).includes('合同_林珺')).toBe(isAllowed)
   })

@@ -7,6 +7,7 @@ import { toast } from '../../look/toast.ts'
 import { RequestError } from '../../service/envelope.ts'
 import type { OpenOrder } from '../../payments/openOrders.ts'
 import { request } from '../../service/request.ts'
+import { useUserStore } from '../../session/user.ts'
 import { normalizeMyBoughtAgentEntry } from '../boughtAgents.ts'
 import { useHiring } from './hiring.ts'
 
@@ -211,6 +212,24 @@ it('keeps an agent that was paid for twice when one of the payments is given bac
     ['/agent-market/refund', { accessKey: 'key-2' }],
     [],
   ])
+})
+
+it('keeps the agent, with all work, for somebody else on this machine who has bought it, too', async () => {
+  service.buy = async () => ({ code: 200, data: { packageUrl: PACKAGE } })
+  agents.value = [{ id: 'reporter', marketState: { source: 'official-market', marketAgentId: '42' } } as AgentRecord]
+  imported.mockImplementation(async () => ({ success: true, agentId: 'reporter' }))
+  const signIn = (userId: string) => useUserStore().$patch({ userId })
+  for (const userId of ['1', '2']) {
+    signIn(userId)
+    await make().hire(item)
+  }
+  service.isBought = true
+  await make().refund(normalizeMyBoughtAgentEntry(purchase()))
+  expect(asked).toHaveBeenCalledWith(expect.objectContaining({ text: expect.stringContaining('别的账号') }))
+  expect(removeAgent).not.toHaveBeenCalled()
+  signIn('1')
+  await make().refund(normalizeMyBoughtAgentEntry(purchase()))
+  expect(removeAgent).toHaveBeenCalledOnce()
 })
 
 it('tells that the money comes back though the copy could not be deleted', async () => {

@@ -31,10 +31,21 @@ export interface HiringNeeds {
   lifecycle: Pick<AgentLifecycle, 'removeAgent'>
 }
 
+/** Agents belong to the machine, and purchases to accounts. */
+const BUYERS = 'quelvar:buyers'
+
 export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: HiringNeeds) {
   const work = shallowReactive(new Map<string, HiringWork>())
   /** Purchases that are not over: the power can go between the payment and the agent. */
-  const memory = createPageMemory(`quelvar:hires:${resolveAccountId(useUserStore())}`)
+  const accountId = resolveAccountId(useUserStore())
+  const memory = createPageMemory(`quelvar:hires:${accountId}`)
+  const nameBuyer = (marketAgentId: string) => `${marketAgentId} ${accountId}`
+  const noteBuyer = (marketAgentId: string, hasIt: boolean) =>
+    void createPageMemory(BUYERS).keep(nameBuyer(marketAgentId), hasIt ? '' : undefined)
+  const hasOtherBuyer = (marketAgentId: string) =>
+    createPageMemory(BUYERS)
+      .list()
+      .some((name) => name.startsWith(`${marketAgentId} `) && name !== nameBuyer(marketAgentId))
   /** Of these, the ones that nobody looks after on a screen: they come by themselves. */
   const unattended = new Set(memory.list())
   let isStarted = false
@@ -63,6 +74,7 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     const expectSameUser = expectSession()
     const answer = await expectAnswer(launcher().agentMarketImportPackage?.(importRequest), '导入市场智能体失败')
     expectSameUser()
+    noteBuyer(readText(importRequest.marketAgentId), true)
     if (answer.agents) applyAgents(answer.agents)
     return readText(answer.agentId)
   }
@@ -172,7 +184,8 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
       ({ marketAgentId, accessKey, active }) =>
         active && marketAgentId === bought.marketAgentId && accessKey !== bought.accessKey,
     )
-    const findCopy = () => (other ? undefined : findInstalledMarketAgent(agents.value, bought)?.id)
+    const isShared = !other && hasOtherBuyer(bought.marketAgentId)
+    const findCopy = () => (other || isShared ? undefined : findInstalledMarketAgent(agents.value, bought)?.id)
     const copy = findCopy()
     const whatGoes = copy ? await describeWhatGoes(copy) : ''
     expectSameUser()
@@ -184,12 +197,17 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
         }
       : {
           title: '确认解雇',
-          text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。${whatGoes}`,
+          text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，${
+            isShared
+              ? '已安装到本地的智能体会保留：这台电脑上还有别的账号购买了它。'
+              : `已安装到本地的智能体也会被删除。${whatGoes}`
+          }`,
           confirmText: '确认解雇',
         }
     if (!(await askToConfirm({ ...question, danger: true }))) throw callOff(new Error('不解雇'))
     expectSameUser()
     await giveBack(bought.accessKey)
+    if (!other) noteBuyer(bought.marketAgentId, false)
     expectSameUser()
     refreshWallet(true).catch(() => undefined)
     const said = `${other ? `已退回一笔“${name}”的购买` : `已解雇${name}`}，对应费用将按规则退回`
