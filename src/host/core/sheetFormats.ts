@@ -71,6 +71,9 @@ const CONDITION = /\[[<>=][^\]]*\]/
 /** Of the days in "0000\/00\/00" the reader makes fractions. */
 const WRITTEN_SLASH = /\\\/|"\/"/g
 
+/** "K"0+000.000 and 000.00: before a point the reader forgets the zeros that a number doesn't reach, and K0+050.250 would be K+50.250. */
+const LEADING_ZEROS = /^([^.#?,%]*0[^.#?,%]*0)\.(0+)(?=[^.0#?,%]*$)/
+
 /**
  * The reader miscounts with a written point and commas together, and tells a tenth. Behind a plain number it leaves out the unit,
  * and of a minus before words it takes a figure.
@@ -83,13 +86,16 @@ function formatNumber(pattern: string, value: number, format: typeof SSF.format)
   if (section.includes('@')) return writePlain(value, format)
   const [, figures = '', commas = ''] = WRITTEN_POINT.exec(section) ?? []
   const size = Math.abs(value)
+  const [zeros = '', whole = '', decimals = ''] = LEADING_ZEROS.exec(section) ?? []
+  const [before = '', behind = ''] = roundAsSheet(size).toFixed(decimals.length).split('.')
   const text = format(
     section
+      .replace(zeros, () => (zeros ? `${whole}".${behind}"` : ''))
       .replace(CONDITION, '')
       .replace(figures + commas, figures)
       .replace(WRITTEN_SLASH, `"${hideSign('/')}"`)
       .replace('General', () => `"${writePlain(size, format)}"`),
-    roundAsSheet(size / 1000 ** commas.length),
+    zeros ? Number(before) : roundAsSheet(size / 1000 ** commas.length),
   )
   // The second one writes the minus itself, or means to do without.
   const hasSign = (section === sections[1] && !CONDITION.test(pattern)) || /^\s*-/.test(text)

@@ -278,6 +278,8 @@ it.each([
   '>_< 对不起，[[页面]]',
   'It`s late, but don`t worry',
   '上午\n~~~~~~~~\n下午 h_ll_, _pple, b_n_n_',
+  'fr_ _nd（朋友）　h_ _r（头发）',
+  'c __ __（猫）　d__ __（狗）　p__ __（猪）',
 ])('a translation keeps each sign of %j', (translation) => {
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(translation)

@@ -157,6 +157,8 @@ const isSung = (before: string, words: string, after: string): boolean =>
     !/^ ?(?:[→⇒]|[-=]>|\*\*)/.test(after) &&
     (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
+/** "fr_ _nd", "h _ _ _": each of them is a letter that pupils fill in. */
+const isGap = (before: string, after: string): boolean => before.endsWith('_ ') || after.startsWith(' _')
 /** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
 const isJoint = (before: string, words: string): boolean => /\w\/$/.test(before) || /\w_\w+$/.test(words)
 
@@ -232,6 +234,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
     return false
   if (isVolume(before, words, after)) return true
   if (mark === '*' && (isForeign(before, words, after) || isPhrase(before, words, after))) return true
+  if (mark.startsWith('_') && isGap(before, after)) return false
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && isJoint(before, words))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

@@ -3,9 +3,10 @@ import { isMaterialUploading } from '../files/useMaterialLibrary.ts'
 import { listTasksSoon } from '../gateway/tasksSoon.ts'
 import { noteSession } from '../look/act.ts'
 import { askToConfirm } from '../look/confirm.ts'
+import { filledPage } from '../look/filledPage.ts'
 import { endSession } from '../session/signOut.ts'
 
-/** Whoever has agents at work, or a film on its way, is asked first. `listWorking` names those who work for another agent. */
+/** Whoever has agents at work, a film on its way or words in a page is asked first. `listWorking` names those who work for another agent. */
 export async function signOut(answering: readonly string[], listWorking: () => Promise<string[]>): Promise<void> {
   const isSameUser = noteSession()
   // They run in sessions of their own, which no conversation shows.
@@ -17,11 +18,15 @@ export async function signOut(answering: readonly string[], listWorking: () => P
     .map((name) => `“${name}”`)
     .join('、')
   if (!isSameUser()) return
+  const losses = [
+    busy && `${busy}还在进行。现在退出会中断，没有完成的部分不会继续。`,
+    filledPage.value && `“${filledPage.value}”里填写过内容，退出后，网页自己没有保存的内容会丢失。`,
+  ].filter(Boolean)
   const question = {
     title: '退出登录',
-    text: `${busy}还在进行。现在退出会中断，没有完成的部分不会继续。`,
+    text: losses.join(''),
     confirmText: '退出登录',
-    cancelText: '继续等待',
+    cancelText: busy ? '继续等待' : '继续填写',
   }
-  if (!busy || (await askToConfirm(question))) await endSession()
+  if (losses.length === 0 || (await askToConfirm(question))) await endSession()
 }
