@@ -372,6 +372,10 @@ it.each([
     '<p>in<strong>spect</strong>ion：查看，many factor<strong>s</strong>，du f<strong>ä</strong>hrst，x**n**2，a**b**c</p>',
   ],
   [
+    'c**a**t　l**i**k**e**　h**o**m**e**w**or**k，/k**æ**t/，n**ǐ**　h**ǎ**o',
+    '<p>c<strong>a</strong>t　l<strong>i</strong>k<strong>e</strong>　h<strong>o</strong>m<strong>e</strong>w<strong>or</strong>k，/k<strong>æ</strong>t/，n<strong>ǐ</strong>　h<strong>ǎ</strong>o</p>',
+  ],
+  [
     '密封环（10~~a~~**b**），其设于基板（10）的~~上~~**下**表面；深度为~~0.50~~**0.60** mm，步骤S~~1~~**2**。',
     '<p>密封环（10<s>a</s><strong>b</strong>），其设于基板（10）的<s>上</s><strong>下</strong>表面；深度为<s>0.50</s><strong>0.60</strong> mm，步骤S<s>1</s><strong>2</strong>。</p>',
   ],

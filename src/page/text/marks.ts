@@ -37,6 +37,11 @@ const isSyllable = (before: string, words: string, after: string): boolean =>
   /^\p{Script=Latin}+$/u.test(words) &&
   (/\p{Script=Latin}{3}$/u.test(before + words) ||
     (/\p{Script=Latin}{2}$/u.test(before + words) && /^\p{Script=Latin}{2}/u.test(after)))
+/** "c**a**t", "l**i**k**e**" and "n**ǐ**": letters with a vowel are spoken, unlike those of "a**b**c". */
+const isSound = (before: string, words: string, after: string): boolean =>
+  /\p{Script=Latin}$/u.test(before) &&
+  /^(?=.*[aeiouy\u0080-\uffff])\p{Script=Latin}{1,3}$/u.test(words) &&
+  !/^[\d(]/.test(after)
 /** "10~~a~~**b**", "S~~1~~**2**" and "1~~0~~ mm": short signs are corrected one by one. */
 const isReplaced = (before: string, words: string, after: string): boolean =>
   (/^[\w.,]{1,12}$/.test(words) && /^\*\*[^\s*]/.test(after)) ||
@@ -212,6 +217,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (mark.startsWith('**'))
     return (
       isPart ||
+      isSound(before, words, after) ||
       ![
         isWithinWord(before, words, after),
         endsInPower(words, after),
