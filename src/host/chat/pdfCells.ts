@@ -4,6 +4,7 @@ import { endOf, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
 import { hadRoom, HIGHEST_LINE, joinLinesOfCell, LEAST_COLUMNS, NARROWEST_GAP, readRow } from './pdfRows.ts'
 import type { Ruling, Rulings } from './pdfRulings.ts'
 import { coverAll, meet, type Span } from './pdfSpans.ts'
+import { returnSpilled } from './pdfSpilled.ts'
 
 // Nearly all tables of office programs have edges around their cells. There, each text belongs to the cell that it stands in.
 
@@ -375,7 +376,8 @@ export function readFrames(lines: readonly Line[], rulings: Rulings): { tables: 
     // Some tables have edges in every other row alone.
     const isAlone = !frames.some((other) => other.frame !== frame && isSameFrame(other.grid.columns, grid.columns))
     if (grid.columns.length < 3 || grid.rows.length < (isAlone ? 2 : 3)) continue
-    const cells = fillCells(frame, grid, rest)?.flatMap((cell) => partCell(cell, grid)) ?? []
+    const filled = fillCells(frame, grid, rest)?.flatMap((cell) => partCell(cell, grid)) ?? []
+    const cells = returnSpilled(filled, grid.rows, (line) => (line.some(isWord) ? baseOf(line) : NaN))
     const parts: Cell[][] = [[]]
     for (const [, row] of [...Map.groupBy(cells, ({ top }) => top)].toSorted(([one], [other]) => one - other))
       if (holdRows(row, grid)) parts.push([])
