@@ -396,7 +396,7 @@ function isCutNumber(text: string, space: number, { words, size }: CellLine, lin
 }
 
 /** "machao_we | sternchef", "li@hot | el.com": in a narrow cell, an address is cut where no further letter has room. */
-const ADDRESS = /^[\w.+-]*[._@][\w.@+-]*$/
+const ADDRESS = /^[\w.+-]*[_@][\w.+-]*$/
 
 /** `widest` is the longest line that had room there, and `room` what the edges of the cell leave for one. */
 export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room = Infinity): string {
@@ -407,13 +407,15 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
     const isCut = above && !hadRoom(above, line, widest) && !POINT.test(next)
     const space = above ? room - (above.end - above.start) : 0
     const { start, end } = line.words[0]!
-    const isFull = space < ((end - start) * measure(next[0]!)) / measure(line.words[0]!.text)
+    // A column that is made as wide as its longest line cuts none.
+    const isFull =
+      space > EXACT * line.size && space < ((end - start) * measure(next[0]!)) / measure(line.words[0]!.text)
     // A mobile number stands above a shorter one of the same person, too.
     const isCode = CUT_CODE.test(text) && /^\d+x?$/i.test(next) && next.length < text.length
     const isNumber =
       above?.words.length === 1 &&
       ((isCode && (isFull || room === Infinity)) ||
-        (isFull && ADDRESS.test(text.split(' ').at(-1)! + next)) ||
+        (isFull && !CUT_CODE.test(next) && ADDRESS.test(text.split(' ').at(-1)! + next)) ||
         isCutNumber(text, space, line, lines))
     const isWord = isCut && (GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber)
     text += (text && !isWord ? ' ' : '') + next

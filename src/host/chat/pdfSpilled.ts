@@ -42,7 +42,9 @@ export function returnSpilled<Cell extends LowCell>(
       [...Map.groupBy(line, ({ transform }) => transform?.[5]).values()].map((pieces) => ({ place, pieces })),
     )
     for (const { place, pieces } of texts) {
-      const size = heightOf(pieces.find(({ str }) => str?.trim()) ?? pieces[0]!)
+      const size = Math.max(...cell.lines.get(place)!.map(heightOf))
+      // An exponent stands higher, too.
+      if (Math.max(...pieces.map(heightOf)) < SIZES.closest * size) continue
       const off = baseOf(pieces) - (base ?? baseOf(pieces))
       if (height > SIZES.twoLines * size || Math.abs(off) < SIZES.level * size) continue
       const other = byPlace.get(`${cell.top - Math.sign(off)} ${cell.left} ${cell.right}`)

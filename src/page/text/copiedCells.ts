@@ -180,17 +180,24 @@ const readCount = ({ textContent }: Element) => Number(COUNTED.exec(textContent.
 const NAMES_LINES = /(?:[行栏]次|附注|注释|[编序]号|条款|项目|内容|no\.?)$/im
 /** "(1)", "(2)" and "(3)" count the lines of a form, and "(12)", "(3)" what is missing in a stock. */
 function listNumbering(cells: readonly Element[], heads: Heads): ReadonlySet<Element> {
-  const counted = cells.filter(({ textContent }) => COUNTED.test(textContent.trim()))
   const placeOf = (cell: Element) => heads.get(cell) ?? (cell as HTMLTableCellElement).cellIndex
-  const columns = Map.groupBy(counted, placeOf)
+  const isCounted = ({ textContent }: Element) => COUNTED.test(textContent.trim())
+  const columns = Map.groupBy(cells.filter(isCounted), placeOf)
+  const withAmounts = new Set(
+    cells.filter((cell) => !isCounted(cell) && AMOUNT.test(typeSigns(cell.textContent).trim())).map(placeOf),
+  )
   return new Set(
-    [...columns.values()].flatMap((column) => {
-      const [first] = column as [Element]
-      const isNamed = NAMES_LINES.test(heads.get(first)?.textContent.trim() ?? '')
-      const isOne =
-        column.length === 1 && !/^[(（]?[\d,.]+[)）]?$/.test(first.nextElementSibling?.textContent.trim() ?? '')
-      const rises = column.length > 1 && column.every((cell, at) => readCount(cell) === readCount(first) + at)
-      return isNamed || isOne || rises ? column : []
+    [...columns].flatMap(([place, column]) => {
+      const [first] = column as [HTMLTableCellElement]
+      if (NAMES_LINES.test(heads.get(first)?.textContent.trim() ?? '')) return column
+      // Among other amounts, a single loss is one.
+      if (withAmounts.has(place)) return []
+      const isBesideWords = !AMOUNT.test(typeSigns(first.nextElementSibling?.textContent ?? '').trim())
+      const isNumbered =
+        column.length === 1
+          ? first.cellIndex === 0 && isBesideWords
+          : column.every((cell, at) => readCount(cell) === readCount(first) + at)
+      return isNumbered ? column : []
     }),
   )
 }
