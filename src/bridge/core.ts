@@ -27,6 +27,8 @@ export const coreChannels = {
   installNodeGuide: request<[], undefined>(0),
   /** Why the maker's service can't be reached, for people; empty when nothing is known. A browser tells its pages nothing. */
   explainLostService: request<[], string>(0),
+  /** Partitions of the embedded pages in which something isn't saved, as they say themselves. */
+  listUnsavedViews: request<[], string[]>(0),
   chatPerfLog: request<[report: ChatPerfReport], Answer<{ skipped?: boolean }>>(1),
   reportRendererDiagnostic: request<[report: RendererDiagnostic], Answer<{ rateLimited?: boolean }>>(1, {
     channel: 'launcher:renderer-diagnostic',

@@ -46,6 +46,8 @@ export type Application = {
   readonly paths: ApplicationPaths
   /** Files that pages hand out and that are still on their way: they break off when the application ends. */
   countDownloads(): number
+  /** Partitions of the embedded views whose pages ask their user to stay, since something there isn't saved. */
+  listUnsavedViews(): Promise<string[]>
   /** Before any window closes. A refused quit leaves everything open. */
   onBeforeQuit: Notice<[Refusable]>
   onAllWindowsClosed: Notice

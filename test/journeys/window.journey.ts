@@ -62,6 +62,7 @@ const OTHER_SHAPES: Partial<Record<keyof Launcher, (answered: Answered) => boole
   getPlatform: ({ value }) => value === process.platform,
   getClientPlatform: isText,
   explainLostService: isText,
+  listUnsavedViews: ({ value }) => Array.isArray(value),
   readClipboardText: isText,
   writeClipboardText: ({ value }) => value === true,
   getDiriDuzuHome: ({ value }) => value === path.join(machine.home, '.quelagent'),

@@ -45,7 +45,7 @@ it('says before the window closes what would be lost with it', async () => {
   const asked: string[] = []
   let downloads = 2
   useShell({
-    app: { countDownloads: () => downloads },
+    app: { countDownloads: () => downloads, listUnsavedViews: async () => (downloads ? ['persist:app'] : []) },
     dialogs: {
       showMessageBox: async ({ detail }: { detail: string }) => {
         asked.push(detail)
@@ -68,7 +68,7 @@ it('says before the window closes what would be lost with it', async () => {
     downloads = 0
   }
   expect(asked).toEqual([
-    '“集合.html”里填写过内容。\n还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。',
+    '“集合.html”里填写过内容。\n打开的应用里还有内容没有保存，关闭后会丢失。\n还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。',
     '关闭后，正在进行的任务可能会中断。',
   ])
   fixture.release()

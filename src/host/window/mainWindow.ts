@@ -136,8 +136,10 @@ export function attachMainWindowCloseConfirmation(window: MainWindow): void {
   const ask = async () => {
     try {
       const downloads = shell().app.countDownloads()
+      const unsaved = await shell().app.listUnsavedViews()
       const losses = [
         lossByClosing,
+        unsaved.length ? '打开的应用里还有内容没有保存，关闭后会丢失。' : '',
         downloads ? `还有 ${downloads} 个文件正在下载，关闭后不会保存。` : '',
         '关闭后，正在进行的任务可能会中断。',
       ]

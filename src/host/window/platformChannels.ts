@@ -86,6 +86,7 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
   getDiriDuzuHome: () => clientPaths().DIRIDUZU_HOME,
   openExternal,
   explainLostService,
+  listUnsavedViews: () => shell().app.listUnsavedViews(),
   installNodeGuide() {
     shell()
       .opener.openExternal(NODE_DOWNLOAD_PAGE)

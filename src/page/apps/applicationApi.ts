@@ -156,6 +156,7 @@ export async function rateApplication(application: unknown, score: number): Prom
 const COMMENTS = { pageSize: 5 }
 
 export const applicationComments: CommentSource = {
+  kind: 'application',
   texts: { loadFailure: '读取应用评论失败', postFailure: '发表评论失败', posted: '评价已发布' },
   async load(appId, pageNum, signal) {
     const asked = { pageNum, ...COMMENTS }

@@ -8,8 +8,9 @@ import { useUserStore } from './user.ts'
 /**
  * What is written in a form outlasts a session that runs out, and the client: whoever opens it again in the same way, which
  * `began` tells, goes on writing. `isWritten` is true while the form is there and holds something: put away or sent, it is forgotten.
+ * Once the screen is gone, nobody follows the form: what changes it then calls the answer.
  */
-export function keepForm(kind: string, began: string, form: object, isWritten: () => boolean): void {
+export function keepForm(kind: string, began: string, form: object, isWritten: () => boolean): () => void {
   const memory = createPageMemory(`quelvar:forms:${resolveAccountId(useUserStore())}`)
   const left = readRecord(memory.take(kind))
   if (left.began === began && !isWritten()) {
@@ -21,4 +22,5 @@ export function keepForm(kind: string, began: string, form: object, isWritten: (
     () => isWritten() && JSON.stringify(form),
     (now) => (now ? note(kind) : store(kind)),
   )
+  return () => store(kind)
 }

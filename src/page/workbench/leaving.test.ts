@@ -13,7 +13,8 @@ it('asks before work breaks off, also a reminder that no conversation shows and 
   const asked = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   const jobs = [{ name: '提醒未确认的患者', state: { runningAtMs: 1 } }, { name: '周报' }]
   const scheduledTasksList = vi.fn(async () => ({ success: true, data: { jobs } }))
-  vi.stubGlobal('launcher', { scheduledTasksList })
+  const listUnsavedViews = vi.fn(async (): Promise<string[]> => [])
+  vi.stubGlobal('launcher', { scheduledTasksList, listUnsavedViews })
   await signOut(['前台'], async () => ['前台', '文案'])
   expect([asked.mock.calls[0]![0].text, ended.mock.calls.length]).toEqual([
     '“前台”、“文案”、“提醒未确认的患者”、“素材上传”还在进行。现在退出会中断，没有完成的部分不会继续。',
@@ -25,10 +26,14 @@ it('asks before work breaks off, also a reminder that no conversation shows and 
   await signOut([], async () => [])
   expect(asked.mock.lastCall![0].text).toBe('“写贺卡.html”里填写过内容，退出后，网页自己没有保存的内容会丢失。')
   filledPage.value = ''
+  listUnsavedViews.mockResolvedValueOnce(['persist:quelvar-app-501'])
+  scheduledTasksList.mockResolvedValueOnce({ success: true, data: { jobs: [] } })
+  await signOut([], async () => [])
+  expect(asked.mock.lastCall![0].text).toBe('打开的应用里还有内容没有保存，退出后会丢失。')
   scheduledTasksList.mockReturnValueOnce(new Promise(() => undefined))
   const leaving = signOut([], async () => [])
   await vi.advanceTimersByTimeAsync(1000)
   await leaving
-  expect([asked.mock.calls.length, ended.mock.calls.length]).toEqual([2, 1])
+  expect([asked.mock.calls.length, ended.mock.calls.length]).toEqual([3, 1])
   vi.useRealTimers()
 })

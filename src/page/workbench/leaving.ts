@@ -1,16 +1,23 @@
 /** With the account's key goes the gateway that has it: what runs there breaks off, be it for somebody who wrote to a bot. */
 import { isMaterialUploading } from '../files/useMaterialLibrary.ts'
 import { listTasksSoon } from '../gateway/tasksSoon.ts'
+import { launcher } from '../launcher/launcher.ts'
 import { noteSession } from '../look/act.ts'
 import { askToConfirm } from '../look/confirm.ts'
 import { filledPage } from '../look/filledPage.ts'
 import { endSession } from '../session/signOut.ts'
 
-/** Whoever has agents at work, a film on its way or words in a page is asked first. `listWorking` names those who work for another agent. */
+/** Whoever has agents at work, a film on its way or words in a page or application is asked first. `listWorking` names those who work for another agent. */
 export async function signOut(answering: readonly string[], listWorking: () => Promise<string[]>): Promise<void> {
   const isSameUser = noteSession()
   // They run in sessions of their own, which no conversation shows.
-  const [working, jobs] = await Promise.all([listWorking(), listTasksSoon()])
+  const [working, jobs, unsaved] = await Promise.all([
+    listWorking(),
+    listTasksSoon(),
+    launcher()
+      .listUnsavedViews?.()
+      .catch(() => undefined),
+  ])
   const busyAgents = new Set([...answering, ...working])
   const tasks = jobs.filter(({ state }) => state?.runningAtMs)
   const uploads = isMaterialUploading.value ? ['素材上传'] : []
@@ -21,6 +28,7 @@ export async function signOut(answering: readonly string[], listWorking: () => P
   const losses = [
     busy && `${busy}还在进行。现在退出会中断，没有完成的部分不会继续。`,
     filledPage.value && `“${filledPage.value}”里填写过内容，退出后，网页自己没有保存的内容会丢失。`,
+    unsaved?.length && '打开的应用里还有内容没有保存，退出后会丢失。',
   ].filter(Boolean)
   const question = {
     title: '退出登录',

@@ -139,6 +139,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
   const downloads = createDownloadDesk({ folder: path.join(options.dataFolder, 'downloads'), dialogs })
   downloads.watch({ browser, session: pageSession })
 
+  let listUnsavedViews = async (): Promise<string[]> => []
   const shell: DesktopShell = {
     app: {
       whenReady: async () => {
@@ -154,6 +155,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       isPackaged: options.isPackaged,
       paths,
       countDownloads: downloads.countRunning,
+      listUnsavedViews: () => listUnsavedViews(),
       onBeforeQuit: notices.beforeQuit.on,
       onAllWindowsClosed: notices.allWindowsClosed.on,
       onQuitForUpdate: notices.quitForUpdate.on,
@@ -207,7 +209,8 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
-      serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloads, sessionOf })
+      const views = { channel: viewChannel, messages, hidden, window, dialogs, downloads, sessionOf }
+      listUnsavedViews = serveEmbeddedViews(views)
       // Nobody would see them, and whoever drives the window would wait for them.
       if (headless) window.host.openDeveloperTools = () => undefined
       return window.host

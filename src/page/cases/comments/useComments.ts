@@ -1,10 +1,11 @@
-import { reactive, ref, shallowRef, watch } from 'vue'
+import { reactive, toRefs, watch } from 'vue'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
 import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { usePages, type Page } from '../../look/pages.ts'
 import { expectArrived } from '../../service/lostAnswer.ts'
 import { findInPages } from '../../market/marketPages.ts'
+import { keepForm } from '../../session/keptForm.ts'
 import { useUserStore } from '../../session/user.ts'
 import { insertComment, patchComment, readComments, removeComment, type CaseComment } from './comments.ts'
 
@@ -18,6 +19,8 @@ export interface AnsweredComment {
 
 /** Where the comments of one kind of thing live. */
 export interface CommentSource {
+  /** Of what kind these things are: what is being written about each is kept under this name. */
+  kind: string
   texts: { loadFailure: string; postFailure: string; /** Said after a comment went out. */ posted?: string }
   load: (subjectId: string, pageNum: number, signal: AbortSignal) => Promise<Page<object>>
   /** Answers the new comment, if the service tells it. */
@@ -27,7 +30,10 @@ export interface CommentSource {
 }
 
 /** The comments under one thing, and what the user is about to say there. Nothing changes before the service has agreed. */
-export function useComments({ texts, load, post, like, remove }: CommentSource, subjectId: () => string | undefined) {
+export function useComments(
+  { kind, texts, load, post, like, remove }: CommentSource,
+  subjectId: () => string | undefined,
+) {
   const subject = () => subjectId() || undefined
   const list = usePages(
     texts.loadFailure,
@@ -38,10 +44,11 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
     subject,
   )
 
-  const draft = ref('')
-  const answered = shallowRef<AnsweredComment>()
+  const written = reactive({ draft: '', answered: undefined as AnsweredComment | undefined })
+  const keepNow = keepForm(`${kind}-comment:${subject()}`, '', written, () => written.draft.trim() !== '')
   const reset = () => {
-    ;[draft.value, answered.value] = ['', undefined]
+    Object.assign(written, { draft: '', answered: undefined })
+    keepNow()
   }
   watch(subject, reset)
 
@@ -72,7 +79,7 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
     )
   }
   const posting = useAct(texts.postFailure, async () => {
-    const [id, content, target] = [subject(), draft.value.trim(), answered.value]
+    const [id, content, target] = [subject(), written.draft.trim(), written.answered]
     if (!id || !content) return undefined
     if (content.length > MOST_CHARACTERS)
       throw new Error(`最多 ${MOST_CHARACTERS} 个字，现在有 ${content.length} 个，请删减后再发送`)
@@ -83,7 +90,7 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
     ])
     if (subject() !== id) return texts.posted
     // Who writes on meanwhile keeps that.
-    if (draft.value.trim() === content) reset()
+    if (written.draft.trim() === content) reset()
     await readAgain(id, (roots) =>
       added.reduce((known, comment) => insertComment(known, comment, target?.comment.id), [...roots]),
     )
@@ -133,19 +140,17 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
 
   return reactive({
     list,
-    draft,
-    isWritten: () => draft.value.trim() !== '',
+    ...toRefs(written),
     refreshing,
     posting,
     removing,
     toggleLike,
     canRemove: Boolean(remove),
-    answered,
     answer: (comment: CaseComment, root: CaseComment) => {
-      answered.value = { comment, root }
+      written.answered = { comment, root }
     },
     answerNobody: () => {
-      answered.value = undefined
+      written.answered = undefined
     },
   })
 }
