@@ -194,10 +194,8 @@ function listNumbering(cells: readonly Element[], heads: Heads): ReadonlySet<Ele
       if (withAmounts.has(place)) return []
       const isBesideWords = !AMOUNT.test(typeSigns(first.nextElementSibling?.textContent ?? '').trim())
       const isNumbered =
-        column.length === 1
-          ? first.cellIndex === 0 && isBesideWords
-          : column.every((cell, at) => readCount(cell) === readCount(first) + at)
-      return isNumbered ? column : []
+        column.length === 1 ? isBesideWords : column.every((cell, at) => readCount(cell) === readCount(first) + at)
+      return first.cellIndex === 0 && isNumbered ? column : []
     }),
   )
 }

@@ -340,6 +340,7 @@ it.each([
   ['a whole number among others', 'Menge', '500', '1,10 €|\n|Tasse|1.200|2,94 €', '1033;0;@'],
   ['the line of a form', '行次', '(2)', '902,114.08', '1033;0;@'],
   ['what is missing in a stock', '盘亏', '(12)', '902,114.08', '1033;1033;0'],
+  ['a loss before a higher one', '盈亏', '(1)', '亏损|\n|Tasse|(2)|亏损', '1033;1033;0'],
   ['a single loss among gains', '盈亏', '(5)', '亏损|\n|Tasse|20|盈利', '1033;1033;0'],
 ])('a sheet gets %s below "%s" as it is written: %s', (_what, head, figure, price, format) => {
   const words = document.createElement('div')

@@ -58,6 +58,10 @@ const isHiddenName = (src: string, opening: Run, closing: Run): boolean =>
   NAME_BEGINS.test(src.slice(opening.end, closing.start)) &&
   !GOES_ON.test(src.slice(closing.end, closing.end + NEAR))
 
+/** "fr_ _nd", "c __ __": a sign that nothing closed stands right before this one, and each is a letter that pupils fill in. */
+const isGap = (src: string, { sign, start }: Run, before: Run | undefined): boolean =>
+  sign === '_' && before?.sign === '_' && src.slice(before.end, start) === ' '
+
 /** Three stars with two open ones between them are signs of the text: "***ST甲**、***ST乙**", "0.35***和0.21**与0.30***". */
 const areSigns = (count: number, between: readonly Run[]): boolean =>
   count === 3 && between.some(({ sign, left }) => sign === '*' && left === 2)
@@ -82,7 +86,7 @@ function close(state: StateInline, closing: Run, open: Run[]): void {
     const opening = open[index]!
     const isName = isHiddenName(state.src, opening, closing)
     const count = isName ? 2 : opening.sign === closing.sign ? countPair(opening, closing) : 0
-    if (count === 0 || areSigns(count, open.slice(index + 1))) continue
+    if (count === 0 || isGap(state.src, opening, open[index - 1]) || areSigns(count, open.slice(index + 1))) continue
     if (!enclose(state, opening, closing, count)) {
       // What is struck out holds nothing that is: "心情~~兴奋~~ 激动；~~座落~~坐落" has two of them.
       if (closing.sign === '~') break

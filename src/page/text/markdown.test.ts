@@ -196,6 +196,9 @@ it.each([
   ['strong', '定义域为**', '[0, 1)∪(1, 3]', '**'],
   ['em', '注意：*', '第3针疫苗要在6个月后接种', '*。'],
   ['em', '问题：*', '关键词', '*重复出现'],
+  ['em', '*', 'Take 1 tablet', '*, repeat in 4 hours'],
+  ['em', '_', 'Homo erectus', '_ _Homo sapiens_'],
+  ['strong', '__', '重点', '__ __难点__'],
   ['s', '由~~', '甲方、乙方', '~~双方承担'],
   ['s', '地址~~', '3号楼 201', '~~5号楼'],
   ['blockquote', '> ', '在○里填上 > 或 <', ''],
@@ -789,6 +792,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'https://example.com/list?tag=AI工具',
     'https://example.com/css?family=Roboto|Open+Sans',
     'https://example.com/wiki/SNH48(女团)',
+    'https://example.com/?from=A1出口&to=B2出口',
   ]
   expect(readLinks(names.join(' '))).toEqual(names)
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([

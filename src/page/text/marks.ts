@@ -129,11 +129,15 @@ const isPhrase = (before: string, words: string, after: string): boolean =>
   !/^\w/.test(after) &&
   ((IS_STRESSED.test(words) && !IS_IN_FORMULA.test(before)) || !(ENDS_WORD.test(before) && BEGINS_WORD.test(after)))
 
-/** "*2下针，2上针*", "*K2, P2*", "*1短针，1锁针*，重复": stitches between stars are knitted again. "*第3针疫苗*" and "*关键词*重复出现" are stressed. */
+/**
+ * "*2下针，2上针*", "*K2, P2*", "*1短针，1锁针*，重复", "*sc 2, inc*; repeat from *": stitches between stars are knitted again. "*第3针疫苗*" and
+ * "*Take 1 tablet*, repeat in 4 hours" are stressed.
+ */
 const isKnitted = (words: string, after: string): boolean =>
   /\d/.test(words) &&
   (/[上下][针針]|\bk ?\d+, ?p ?\d|\bp ?\d+, ?k ?\d/i.test(words) ||
-    (/[针針]|^[a-z]/i.test(words) && /^[\s，,;；]*(?:重复|rep(?:eat)?\b)/i.test(after)))
+    (/[针針]/.test(words) && /^[\s，,;；]*重复/.test(after)) ||
+    /^[\s,;]*rep(?:eat)?\b[^.\n*]*\*/i.test(after))
 
 /** "9:00", "3月", "周五", "一年级" */
 const COUNTED = String.raw`(?:\d|[周期](?=.)|[一二三四五六七八九十])[\p{L}%]{0,2}`
@@ -162,8 +166,6 @@ const isSung = (before: string, words: string, after: string): boolean =>
     !/^ ?(?:[→⇒]|[-=]>|\*\*)/.test(after) &&
     (SINGS.test(words.slice(-2)) || (/^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))))
 
-/** "fr_ _nd", "h _ _ _": each of them is a letter that pupils fill in. */
-const isGap = (before: string, after: string): boolean => before.endsWith('_ ') || after.startsWith(' _')
 /** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
 const isJoint = (before: string, words: string): boolean => /\w\/$/.test(before) || /\w_\w+$/.test(words)
 
@@ -240,7 +242,6 @@ export function isMarked(mark: string, before: string, words: string, after: str
     return false
   if (isVolume(before, words, after)) return true
   if (mark === '*' && (isForeign(before, words, after) || isPhrase(before, words, after))) return true
-  if (mark.startsWith('_') && isGap(before, after)) return false
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && isJoint(before, words))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

@@ -49,7 +49,7 @@ it('marks where a formula is a picture, but none of a web page', () => {
       getData: (type: string) => (type === 'text/html' ? html : text),
     } as unknown as DataTransfer)
   const body =
-    '<p>当<img src="clip_image001.png"><xml><o:OLEObject ProgID="Equation.DSMT4"></xml>时，晶圆脱离，即<img></p><p><img></p><p>图1</p>'
+    '<p>当<img src="clip_image001.png"><xml><o:OLEObject ProgID="Equation.DSMT4"></xml>时，晶圆脱离，即<img></p><p><img></p><p><img alt="*">图1</p>'
   const text = '当时，晶圆脱离，即\n\n图1'
   expect(read(`<meta name=Generator content="Microsoft Word 15">${body}`, text)).toBe(
     '当[公式图]时，晶圆脱离，即[公式图]\n\n图1',

@@ -67,7 +67,8 @@ export function findPictures(body: HTMLElement, texts: readonly { node: Text }[]
   const before = new Map<number, string>()
   const behind = new Map<number, string>()
   const mark = /ProgID="?Equation/i.test(html) ? '[公式图]' : '[图]'
-  for (const picture of OFFICE.test(html) ? body.querySelectorAll('img') : []) {
+  // The points of a list can be pictures, too, which say "*".
+  for (const picture of OFFICE.test(html) ? body.querySelectorAll('img:not([alt="*"])') : []) {
     const line = picture.closest(ENDS_LINE)
     const next = texts.findIndex(({ node }) => picture.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING)
     const last = next < 0 ? texts.length - 1 : next - 1

@@ -20,9 +20,9 @@ const PAGE =
 const WORD_SIGN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`
 /**
  * "…/s/AbC123这期", "…?t=12m35s这里", "…#part2第三段", "…/BV1xx411c7mD/这里": an id has no Chinese in it. Names have ("/2026年报", "/v2报告.pdf",
- * "/wiki/C语言", "/web2024/公告", "#API说明"), and so has what is searched for ("?q=A4纸").
+ * "/wiki/C语言", "/web2024/公告", "#API说明"), and so has what is searched for ("?q=A4纸"), or stands behind other Chinese ("?from=A1出口&to=B2出口").
  */
-const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:(?:\S*/)?(?:[\w.%@-]*[a-z\d]|(?=[a-z]+\d+[a-z]|\d+[a-z]+\d)\w{7,}/)|\S*[=#](?=[\w.%@-]*\d)[\w.%@-]*[a-z\d]))`
+const ENDS_ID = String.raw`(?<=^(?:https?://)?[^/\s]+/(?:(?:[!-~]*/)?(?:[\w.%@-]*[a-z\d]|(?=[a-z]+\d+[a-z]|\d+[a-z]+\d)\w{7,}/)|[!-~]*[=#](?=[\w.%@-]*\d)[\w.%@-]*[a-z\d]))`
 const IN_NAME = String.raw`(?<=/(?:wiki|zh-\w+|item|place|tags?|topics?|search)/[\w-]*|[?&](?:[kq]|kw|wd|\w*(?:addr|dest|key|name|query|text|title|word)\w*)=[^&]*)`
 const BEHIND_ID = String.raw`(?=${WORD_SIGN}[^/&=?#]*$)(?![年月日号期周届版章集]|[^/]*\.[a-z]{2,4}\d?(?![a-z\d]))${ENDS_ID}(?!${IN_NAME})`
 const END = new RegExp(
