@@ -316,6 +316,55 @@ it('shows the empty lines of a Word document, and its title and signature on the
   expect((await preview('blank.docx')).content).toBe('<p>文档暂无可预览内容</p>')
 })
 
+it('shows what an editor coloured or highlighted in a Word document, and no words as white as their page', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`
+  const shade = (fill: string, pattern = 'clear') => `<w:shd w:val="${pattern}" w:color="auto" w:fill="${fill}"/>`
+  const ink = (colour: string) => `<w:color w:val="${colour}"/>`
+  const yellow = '<w:highlight w:val="yellow"/>'
+  const cell = (fill: string, words: string) => `<w:tc><w:tcPr>${shade(fill)}</w:tcPr><w:p>${words}</w:p></w:tc>`
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="a"><w:name w:val="说明"/><w:rPr><w:color w:val="FF0000"/></w:rPr></w:style>'
+  const cases: [string, string][] = [
+    // Word cuts words into many runs.
+    [
+      `<w:p>${run('共')}${run('4', ink('FF0000'))}${run('7', ink('FF0000'))}${run('人', yellow)}</w:p>`,
+      '<p>共<span class="look-ff0000-">47</span><span class="look--ffff00">人</span></p>',
+    ],
+    [`<w:p>${run('待核', ink('FF0000') + yellow)}</w:p>`, '<p><span class="look-ff0000-ffff00">待核</span></p>'],
+    [`<w:p>${run('字符底纹', shade('FFFFFF', 'pct15'))}</w:p>`, '<p><span class="look--d9d9d9">字符底纹</span></p>'],
+    [`<w:p><w:pPr>${shade('FFC000')}</w:pPr>${run('整段')}</w:p>`, '<p class="look--ffc000">整段</p>'],
+    [
+      '<w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>说明</w:t></w:r></w:p>',
+      '<p><span class="look-ff0000-">说明</span></p>',
+    ],
+    // Pasted from a web page, and white on a ground that only the style of a table has.
+    [`<w:p>${run('网页', ink('333333') + shade('FFFFFF'))}${run('白字', ink('FFFFFF'))}</w:p>`, '<p>网页白字</p>'],
+    [`<w:p>${run('淡黄字', ink('FFFF00'))}</w:p>`, '<p><span class="look-979700-">淡黄字</span></p>'],
+    [
+      `<w:p>${run('涂黑', '<w:highlight w:val="black"/>')}</w:p>`,
+      '<p><span class="look-ffffff-000000">涂黑</span></p>',
+    ],
+    [
+      `<w:tbl><w:tr>${cell('1F4E79', run('姓名', ink('FFFFFF')))}${cell('FFFF00', run('0571'))}${cell('FFFF00', '')}</w:tr></w:tbl>`,
+      '<table><tr><td class="look--1f4e79"><p><span class="look-ffffff-">姓名</span></p></td>' +
+        '<td sdnum="1033;0;@" class="look--ffff00"><p>0571</p></td><td class="look--ffff00"></td></tr></table>',
+    ],
+    // A dark column that begins with a table of its own.
+    [
+      `<w:tbl><w:tr>${cell('1F4E79', '').replace('<w:p>', `<w:tbl><w:tr><w:tc><w:p>${run('技能')}</w:p></w:tc></w:tr></w:tbl><w:p>`)}</w:tr></w:tbl>`,
+      '<table><tr><td class="look--1f4e79"><table><tr><td><p><span class="look-ffffff-">技能</span></p></td></tr></table></td></tr></table>',
+    ],
+  ]
+  write(
+    'draft.docx',
+    await makeWord(
+      cases.map(([body]) => body),
+      { styles },
+    ),
+  )
+  expect((await preview('draft.docx')).content).toBe(cases.map(([, html]) => html).join(''))
+})
+
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {
   const level = (at: number, format: string, text: string) =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`

@@ -6,6 +6,7 @@ import { workApart } from '../core/apart.ts'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { listNotes, prepareSheets } from '../core/sheetCells.ts'
 import { loadSheetReader, SHEET_READING } from '../core/sheetReader.ts'
+import { CELL_GROUND, GROUND } from '../core/wordColours.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import { SIDE } from '../core/wordLines.ts'
 import { DOTTED } from '../core/wordMarks.ts'
@@ -56,7 +57,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
-  allowedClasses: { span: ['dotted'], sup: ['remarked'] },
+  allowedClasses: { span: ['dotted', 'look-*'], sup: ['remarked'] },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
@@ -73,18 +74,30 @@ const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 /** Ids of a document must not meet the page's. */
 const ID_PREFIX = 'agent-content-'
 /** Tables of Word don't tell which figures count and which are names. */
-const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)[^<>]*>)*(?:0\d+|\d{16,})<)/g
+const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong|span)[^<>]*>)*(?:0\d+|\d{16,})<)/g
 /** Only deeper points stand in it: in the document it has no sign. */
 const EMPTY_POINT = /<li(?=><ul>)/g
-const PLACED = new RegExp(`<(p|h\\d|li)>(?:<a id="${ID_PREFIX}${SIDE}(\\w+)"></a>)?(${DEEPER}*)`, 'g')
-function place(_: string, tag: string, side: string | undefined, { length: level }: string): string {
+const PLACED = new RegExp(
+  `<(p|h\\d|li)>(?:<a id="${ID_PREFIX}${GROUND}(\\w+)"></a>)?(?:<a id="${ID_PREFIX}${SIDE}(\\w+)"></a>)?(${DEEPER}*)`,
+  'g',
+)
+function place(
+  _: string,
+  tag: string,
+  ground: string | undefined,
+  side: string | undefined,
+  { length: level }: string,
+): string {
   const looks = [
     ...(side ? [`text-align:${side}`] : []),
     // Headings stay at the margin.
     ...(tag === 'p' && level > 0 ? [`margin-left:${level * 28}px`] : []),
   ]
-  return looks.length > 0 ? `<${tag} style="${looks.join(';')}">` : `<${tag}>`
+  return `<${tag}${ground ? ` class="look--${ground}"` : ''}${looks.length > 0 ? ` style="${looks.join(';')}"` : ''}>`
 }
+/** A number can have the colour of its paragraph, and its level stands before it. */
+const COLOURED_LABEL = new RegExp(`(<span class="look-[^<>]*>)(${DEEPER}+)`, 'g')
+const SHADED_CELL = new RegExp(`(<t[dh][^<>]*)><a id="${ID_PREFIX}${CELL_GROUND}(\\w+)"></a>`, 'g')
 const LAST_EMPTY_LINES = /(?:<p><br \/><\/p>)+$/
 
 const NOTES = /<ol>(<li id="agent-content-(?:foot|end)note-.*)<\/ol>$/s
@@ -104,7 +117,7 @@ const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text).
 
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions, comments, header, footer } = await writeOutWord(file, 'preview')
+  const { bytes: buffer, hasRevisions, looks, comments, header, footer } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion.
   const { value } = await mammoth.convertToHtml(
     { buffer },
@@ -117,12 +130,15 @@ async function convertWordDocument(file: Buffer): Promise<string> {
         'u => u',
         `r.${DOTTED} => span.dotted`,
         `r.${REMARKED} => sup.remarked`,
+        ...Array.from(looks, (look) => `highlight[color='${look}'] => span.look-${look}`),
       ],
     },
   )
   const body = numberNotes(clean(value).trim())
     .replace(LAST_EMPTY_LINES, '')
     .replace(EMPTY_POINT, '<li style="list-style:none"')
+    .replace(SHADED_CELL, '$1 class="look--$2">')
+    .replace(COLOURED_LABEL, '$2$1')
     .replace(PLACED, place)
     .replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
   return [

@@ -174,15 +174,14 @@ function cutPassage(text: string, terms: readonly string[], query: string, lengt
   return pieces.map((piece, at) => (kept.has(at) ? piece : kept.has(at - 1) ? '…' : '')).join('')
 }
 
-/** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
-export function selectRelevantChunks(
-  { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
+/** How much each passage, and each of its rows, says of the question. */
+function scoreAll(
+  documentChunks: readonly DocumentChunk[],
   query: string,
-  room = Infinity,
-  changed: ReadonlySet<DocumentChunk> = new Set(),
-): DocumentChunk[] {
+  terms: readonly string[],
+  changed: ReadonlySet<DocumentChunk>,
+) {
   const { isAskedFor, countNames } = findNamedPlaces(query)
-  const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
   const rows = listRows(documentChunks)
   const parts = scoreParts(documentChunks, rows, terms, query)
   const numbered = scoreNumberedParts(query, documentChunks)
@@ -193,6 +192,22 @@ export function selectRelevantChunks(
     const isWanted = changed.has(chunk) || isAskedFor(chunk)
     return score + numbered[position]! + NAMED_WEIGHT * (Number(isWanted) + countNames(chunk) + parts[position]!)
   })
+  return { scores, scoredRows }
+}
+
+/** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
+export function selectRelevantChunks(
+  { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
+  query: string,
+  room = Infinity,
+  changed: ReadonlySet<DocumentChunk> = new Set(),
+): DocumentChunk[] {
+  const terms = extractSearchTerms(query.replace(DOCUMENT_ITSELF, ' '))
+  // The cards of a hundred attachments ask without a question, each time that one is added.
+  const { scores, scoredRows } =
+    query || changed.size > 0
+      ? scoreAll(documentChunks, query, terms, changed)
+      : { scores: documentChunks.map(() => 0), scoredRows: documentChunks.map(() => []) }
   // "王丽12月迟到了几次": of the sheet of that month, her rows are meant.
   const least = Math.floor(Math.max(...scores) / NAMED_WEIGHT) * NAMED_WEIGHT
   const meantRows = scoredRows.map((each, at) => (scores[at]! < least ? [] : each))

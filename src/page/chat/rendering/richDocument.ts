@@ -31,6 +31,7 @@ tr:nth-child(even) { background: #f5f7f8; }
 th, .sheet tr:first-child, .sheet tr:first-child > td { background-color: #ecf0f2; }
 th, .sheet tr:first-child > td { position: sticky; top: -1px; z-index: 1; }
 .sheet tr:first-child > td:first-child { z-index: 2; }
+[class^="look-"] tr { background: none; }
 td > p, th > p { margin: 0; }
 .dotted { text-emphasis: circle; text-emphasis-position: under right; }
 .remarked { color: #a8690c; user-select: none; }
@@ -39,8 +40,21 @@ td[title] { box-shadow: inset -3px 0 #d99a2b; }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /**
+ * The host calls red words on a yellow ground "look-ff0000-ffff00". As rules of the page their colours stay behind when the words are
+ * copied. Browsers print no ground unless they are told to.
+ */
+const writeLooks = (body: string) =>
+  [...new Set(body.match(/(?<=class=")look-[\da-f]*-[\da-f]*/g))]
+    .map((name) => {
+      const [, ink, ground] = name.split('-')
+      return `.${name} { ${ink && `color: #${ink};`} ${ground && `background: #${ground}; print-color-adjust: exact;`} }`
+    })
+    .join('\n')
+
+/**
  * A page of its own for what the host made of a Word or Excel document. Its frame runs no scripts. The base lets contents
  * and footnotes lead to places in the document itself.
  */
 export const buildRichDocumentPreviewHtml = (body: string, title: string): string => `<!doctype html>
-<html lang="zh-CN"><head><meta charset="utf-8"><base href="about:srcdoc"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${(title || '文档预览').replace(/[&<>"]/g, (character) => ESCAPES[character]!)}</title><style>${STYLE}</style></head><body>${body}</body></html>`
+<html lang="zh-CN"><head><meta charset="utf-8"><base href="about:srcdoc"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${(title || '文档预览').replace(/[&<>"]/g, (character) => ESCAPES[character]!)}</title><style>${STYLE}
+${writeLooks(body)}</style></head><body>${body}</body></html>`

@@ -105,7 +105,7 @@ describe('loading', () => {
       success: true,
       mode: 'rich',
       name: '表.xlsx',
-      content: '<p>1</p>',
+      content: '<p class="look-ff0000-ffff00">1</p>',
       size: 2048,
       updatedAt: 5,
     })
@@ -114,7 +114,9 @@ describe('loading', () => {
     expect(panel.preview).toMatchObject({
       mode: 'rich',
       localPath: '/home/me/a/createContent/数据/表.xlsx',
-      richHtml: expect.stringContaining('<body><p>1</p></body>'),
+      richHtml: expect.stringMatching(
+        /\.look-ff0000-ffff00 { color: #ff0000; background: #ffff00;[^]*<body><p class="look-ff0000-ffff00">1<\/p><\/body>/,
+      ),
     })
     expect([panel.documentPreviewMetaLabel, panel.canOpenDocumentPreviewInDefaultApp]).toEqual(['Excel · 2 KB', true])
     panel.handleContentFileMissing('other.xlsx')

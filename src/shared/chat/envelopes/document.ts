@@ -43,6 +43,16 @@ const sumTexts = (chunks: readonly DocumentChunk[]) => chunks.reduce((sum, { tex
 const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment) =>
   sumTexts(documentChunks) + unreadLength
 
+/**
+ * Less than the whole once a passage is missing or cut, also where the names of columns that stand above several passages, or the
+ * headings of the text, take as much room.
+ */
+function measurePart(document: ChatAttachment, chosen: readonly DocumentChunk[]): number {
+  const whole = wholeLengthOf(document)
+  const isWhole = !document.unreadLength && (document.documentChunks ?? []).every((chunk) => chosen.includes(chunk))
+  return isWhole ? whole : Math.min(sumTexts(chosen), whole - 1)
+}
+
 const PASSAGES_HEADING = '相关文字片段：'
 /** The sum of some rows looks like the sum of all, and so does a list of names. */
 const ROWS_ARE_MISSING =
@@ -138,7 +148,7 @@ function buildDocumentBlock(
   { changed, versions }: Comparison,
 ): string {
   const document = documents[index]!
-  const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
+  const [whole, part] = [wholeLengthOf(document), measurePart(document, chosen)]
   const isPart = part > 0 && part < whole
   const leftOut = isPart && hasManyRows(document) && tellLeftOut(document, chosen, query, measureCounts(room))
   const hasAllChanges = !document.unreadLength && [...changed].every((chunk) => chosen.includes(chunk))
@@ -252,21 +262,23 @@ function leaveOutLinks(documents: readonly ChatAttachment[], question: string): 
   })
 }
 
+/** What goes along of each document. */
+function choose(attached: readonly ChatAttachment[], question: string) {
+  const documents = nameRepeated(leaveOutLinks(attached, question))
+  const comparisons = compareVersions(documents)
+  const shares = shareBudget(documents, question, comparisons)
+  return { documents, comparisons, shares, chosen: chooseAll(documents, question, shares, comparisons) }
+}
+
 /** The documents that are too long for a message: about how many characters of them go along, and how many there are. */
 export function findPartlySentDocuments(
   attachments: readonly ChatAttachment[],
 ): Map<ChatAttachment, { part: number; whole: number }> {
   const attached = attachments.filter(isParsedDocument)
-  const documents = leaveOutLinks(attached, '')
-  if (nameRepeated(documents) !== documents) return new Map()
-  const shares = shareBudget(documents, '')
+  const { documents, chosen } = choose(attached, '')
   return new Map(
     documents.flatMap((document, index) => {
-      const whole = wholeLengthOf(document)
-      const part = Math.min(
-        whole - (document.unreadLength ?? 0),
-        Math.max(0, (shares[index] ?? 0) - measureFrame(documents, index)),
-      )
+      const [whole, part] = [wholeLengthOf(document), measurePart(document, chosen[index]!)]
       return part < whole ? [[attached[index]!, { part, whole }] as const] : []
     }),
   )
@@ -275,28 +287,27 @@ export function findPartlySentDocuments(
 /** Without the passages that the message has no room for: what is written down for a client that may be killed. */
 export function keepLikelyPassages(attachments: readonly ChatAttachment[], question: string): ChatAttachment[] {
   const attached = attachments.filter(isParsedDocument)
-  const documents = leaveOutLinks(attached, question)
-  if (nameRepeated(documents) !== documents) return [...attachments]
-  const comparisons = compareVersions(documents)
-  const chosen = chooseAll(documents, question, shareBudget(documents, question, comparisons), comparisons)
+  const { chosen } = choose(attached, question)
   return attachments.map((attachment) => {
     const index = attached.indexOf(attachment)
     if (index < 0) return attachment
     const documentChunks = chosen[index]!
     if (documentChunks.length === (attachment.documentChunks ?? []).length) return attachment
-    return { ...attachment, documentChunks, unreadLength: wholeLengthOf(attachment) - sumTexts(documentChunks) }
+    return {
+      ...attachment,
+      documentChunks,
+      unreadLength: Math.max(1, wholeLengthOf(attachment) - sumTexts(documentChunks)),
+    }
   })
 }
 
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
   const prompt = trimBlankLines(typedText)
-  const documents = nameRepeated(leaveOutLinks(attachments.filter(isParsedDocument), prompt))
-  if (documents.length === 0) return prompt
+  const attached = attachments.filter(isParsedDocument)
+  if (attached.length === 0) return prompt
 
-  const comparisons = compareVersions(documents)
-  const shares = shareBudget(documents, prompt, comparisons)
-  const chosen = chooseAll(documents, prompt, shares, comparisons)
+  const { documents, comparisons, shares, chosen } = choose(attached, prompt)
   const blocks = shares.map((share, index) =>
     cutText(buildDocumentBlock(documents, index, prompt, share, chosen[index]!, comparisons[index]!), share),
   )

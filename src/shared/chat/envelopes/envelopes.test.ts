@@ -451,6 +451,26 @@ describe('passages of a document', () => {
       12_100,
     )
   })
+  it('says of a sheet near the limit that only a part of it is sent whenever a row stays behind, also without a question', () => {
+    const head = '日期\t客户\t品名\t规格\t单位\t数量\t含税单价\t金额\t经手人\t备注'.repeat(3)
+    const cards = [...Array(40).keys()].map((more) => {
+      const rows = [...Array(350 + more).keys()].map((row) => `${1000 + row}\t${'货'.repeat(22)}`)
+      const documentChunks = [...Array(Math.ceil(rows.length / 30)).keys()].map((at) => ({
+        id: String(at),
+        label: `《流水》 › ${at + 1}月`,
+        head: at > 0 ? head : '',
+        text: rows.slice(30 * at, 30 * at + 30).join('\n'),
+      }))
+      const sheet = pdf({ name: '流水.xlsx', documentChunks })
+      const isPart = findPartlySentDocuments([sheet]).has(sheet)
+      for (const question of ['', '一共多少']) {
+        const message = buildInjectedDocumentMessage(question, [sheet])
+        expect([message.includes('以下为全文'), rows.some((row) => !message.includes(row))]).toEqual([isPart, isPart])
+      }
+      return isPart
+    })
+    expect(new Set(cards).size).toBe(2)
+  })
   it.each([
     [36, 36],
     [70, 0],
