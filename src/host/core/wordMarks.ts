@@ -98,8 +98,6 @@ export function joinLines(paragraph: XmlElement): void {
   }
 }
 
-/** "解释加点的词", "翻译画线的句子", but "策划线下活动" and "动画线上课程" ask for none. */
-export const ASKS_FOR_LINES = /(?<![计规策筹谋企区动漫绘国图油版插])[画划](?:横|波浪|双横)?线/
 function readMark(run: XmlElement, asksForLines: boolean, open: string): string {
   const isSet = (name: string) => (readSetting(run, 'w:rPr', name) ?? 'none') !== 'none'
   const isWorded = hasWords(run)

@@ -379,6 +379,10 @@ it.each([
     '<p>c<strong>a</strong>t　l<strong>i</strong>k<strong>e</strong>　h<strong>o</strong>m<strong>e</strong>w<strong>or</strong>k，/k<strong>æ</strong>t/，n<strong>ǐ</strong>　h<strong>ǎ</strong>o</p>',
   ],
   [
+    'stud~~y~~ + ies → studies，kni~~fe~~ → knives，mak~~e~~，加 ing。ok~~yes~~ haha~~a~~ 见 /tmp~~a~~/b',
+    '<p>stud<s>y</s> + ies → studies，kni<s>fe</s> → knives，mak<s>e</s>，加 ing。ok~~yes~~ haha~~a~~ 见 /tmp~~a~~/b</p>',
+  ],
+  [
     '密封环（10~~a~~**b**），其设于基板（10）的~~上~~**下**表面；深度为~~0.50~~**0.60** mm，步骤S~~1~~**2**。',
     '<p>密封环（10<s>a</s><strong>b</strong>），其设于基板（10）的<s>上</s><strong>下</strong>表面；深度为<s>0.50</s><strong>0.60</strong> mm，步骤S<s>1</s><strong>2</strong>。</p>',
   ],

@@ -46,6 +46,11 @@ const isSound = (before: string, words: string, after: string): boolean =>
 const isReplaced = (before: string, words: string, after: string): boolean =>
   (/^[\w.,]{1,12}$/.test(words) && /^\*\*[^\s*]/.test(after)) ||
   (/^[A-Za-z\d]{1,3}$/.test(words) && /\d/.test(before.slice(-1) + words))
+/** "stud~~y~~ + ies", "kni~~fe~~ → knives" and "mak~~e~~，加 ing": an ending goes. "ok~~bye~~" and "haha~~a~~" only sing. */
+const isEnding = (before: string, words: string, after: string): boolean =>
+  /\p{Script=Latin}{2}$/u.test(before) &&
+  !before.endsWith(words) &&
+  /^(?:[a-z]\0(?![\w/\\]|\.\w)|[a-z]{2,3}\0 ?(?:[+＋→⇒]|[-=]>))/.test(`${words}\0${after}`)
 /** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
 const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
 const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
@@ -212,9 +217,10 @@ export function isMarked(mark: string, before: string, words: string, after: str
   const isCorrected = (isPart && /^(?:\*\*)?\p{Script=Latin}/u.test(after)) || isReplaced(before, words, after)
   if (mark === '~~')
     return (
-      (isCorrected || !isWithinWord(before, words, after)) &&
-      !isSung(before, words, after) &&
-      !isRange(before, words, after)
+      isEnding(before, words, after) ||
+      ((isCorrected || !isWithinWord(before, words, after)) &&
+        !isSung(before, words, after) &&
+        !isRange(before, words, after))
     )
   if (mark.startsWith('**'))
     return (

@@ -110,6 +110,30 @@ it.each([
     '    1. The mine was _____ by men.\n    2. ____ is old.',
   ],
   [
+    'a numbered list of LibreOffice',
+    '<ol>\n\t<li><p>朋友\n\t<u>    </u>\n\t</p>\n\t<li><p><u>   </u>\n\tis old</p>\n\t<li><p><u>    </u>\n\t</p>\n\t<li><p><u>    </u>\n\t</p>\n\t<li><p>fr<u>  </u> <u>\n\t </u>nd, w<u> </u>nd<u>\n\t</u>rf<u> </u>l, old<u> </u>car</p>\n</ol>\n<table><tr><td><p>鞋</p></td><td><p><u>    </u>\n</p></td></tr><tr><td><p>头发</p></td><td><p><u>\t</u></p></td></tr></table>',
+    '    1. 朋友     \n    2.     is old\n    3.     \n    4.     \n    5. fr     nd, w nd rf l, old car\n鞋\n    \n头发\n\t',
+    '    1. 朋友 ____\n    2. ___ is old\n    3. ____\n    4. ____\n    5. fr__ __nd, w_nd_rf_l, old car\n鞋\t____\n头发\t________',
+  ],
+  [
+    'a numbered list of Word',
+    "<p><span style='mso-list:Ignore'>1.<span>&nbsp;&nbsp;&nbsp; </span></span>朋友<u><span style='mso-tab-count:2'>&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp; </span></u></p>\n<p><span style='mso-list:Ignore'>2.<span>&nbsp;&nbsp;&nbsp; </span></span><u><span>&nbsp;&nbsp;</span></u><u><span>&nbsp; </span></u>头发</p>",
+    '1.\t朋友\t\t\r\n2.\t    头发\r\n',
+    '1.\t朋友________________\r\n2.\t____头发\r\n',
+  ],
+  [
+    'a question about sounds',
+    '<p>画线部分发音不同的是：</p><ol type="A"><li>l<u>i</u>ke</li><li>b<u>i</u>g <u>  </u></li></ol><a href="#"><u>答案</u></a>',
+    '画线部分发音不同的是：\n\nlike\nbig   \n答案',
+    '画线部分发音不同的是：\n\nA. l[画线：i]ke\nB. b[画线：i]g __\n答案',
+  ],
+  [
+    'a page that is underlined as a whole',
+    '<div style="text-decoration: underline">\n\n  <p>一</p>\n\n  <p>二</p></div><p>三</p>',
+    '一\n\n二  \n三',
+    '一\n\n二  \n三',
+  ],
+  [
     'an offer of a singing shop',
     '<p><s>9k</s></p><p>13k</p><p>快来~~</p>',
     '9k\n\n13k\n\n快来~~',

@@ -1,9 +1,10 @@
 /** What a paste brings besides its text. */
 import { writePlacedTexts } from '#shared/raisedSigns.ts'
+import { ASKS_FOR_LINES } from '#shared/underlined.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { listen } from '../look/listen.ts'
 import { findPictures, joinLines, readFormulas } from './pastedFormulas.ts'
-import { findGaps } from './pastedGaps.ts'
+import { keepGaps, UNDERLINED } from './pastedGaps.ts'
 import { findListNumbers } from './pastedLists.ts'
 import { addNotes } from './pastedNotes.ts'
 import { ENDS_LINE, keepRows } from './pastedRows.ts'
@@ -62,19 +63,30 @@ function findStruck(texts: readonly { node: Text }[], text: string, html: string
   return marks.map((mark, at) => mark && texts[at]!.node.parentElement!.closest(`${ENDS_LINE}, td, th, body`))
 }
 
+/** "选出画线部分发音不同的：A. l[画线：i]ke": told as in a document, and only where a question is about it. Links are underlined, too. */
+function findUnderlined(texts: readonly { node: Text }[], text: string): (Element | null | undefined)[] {
+  if (!ASKS_FOR_LINES.test(text)) return []
+  return texts.map(({ node: { data, parentElement } }) => {
+    const isMeant = parentElement!.closest(UNDERLINED) && !parentElement!.closest('a') && /[^\s_]/.test(data)
+    return isMeant ? parentElement!.closest(`${ENDS_LINE}, td, th, body`) : undefined
+  })
+}
+
 /**
  * Programs forget in the plain text what stands over the line, and under it: of "3×10⁸" it has 3×108. How a character is spoken would run
  * into the text.
  */
 function findPlacedSigns(text: string, html: string): Signs {
   const signs: Signs = new Map()
-  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike|rt|img)\b|line-through/i.test(html)) return signs
+  if (!/<su[bp]|align: ?su|<math|<(?:s|del|strike|rt|img)\b|line-through/i.test(html) && !ASKS_FOR_LINES.test(text))
+    return signs
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const style of body.querySelectorAll('style, script, rp')) style.remove()
   const formulas = readFormulas(body)
   const texts = listPlacedTexts(body)
   const told = writePlacedTexts(texts)
   const struck = findStruck(texts, text, html)
+  const underlined = findUnderlined(texts, text)
   const pictures = findPictures(body, texts, html)
   const readings = texts.map(({ node }) => node.parentElement?.closest('rt'))
   const placed: { start: number; words: string; plainly: string[] }[] = []
@@ -87,6 +99,7 @@ function findPlacedSigns(text: string, html: string): Signs {
     const plainly = formula === undefined ? signs.split('') : [formula]
     for (const [marks, open, close] of [
       [struck, '~~', '~~'],
+      [underlined, '[画线：', ']'],
       [readings, '（', '）'],
     ] as const) {
       if (marks[at] && marks[at] !== marks[at - 1]) plainly[0] = open + plainly[0]
@@ -122,7 +135,6 @@ function keepLooks(text: string, html: string): string {
   const signs = findPlacedSigns(text, html)
   for (const [place, number] of findListNumbers(text, html))
     signs.set(place, number + (signs.get(place) ?? text[place]!))
-  for (const [place, gap] of findGaps(text, html)) signs.set(place, gap)
   if (signs.size === 0) return text
   const words = Array.from(text.split(''), (sign, place) => signs.get(place) ?? sign).join('')
   return joinLines(words)
@@ -142,7 +154,7 @@ export function readPastedWords(clipboard: DataTransfer, isLine = false): string
   const html = clipboard.getData('text/html')
   const lines = text.normalize('NFC').split(/[\r\n]+/)
   if (names.length > 0 && lines.filter(Boolean).every(isName)) return ''
-  const [words, formatted] = keepRows(text, html)
+  const [words, formatted] = keepRows(...keepGaps(text, html))
   return keepLooks(isLine ? words : addNotes(words, formatted), formatted)
 }
 
