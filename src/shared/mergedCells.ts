@@ -40,6 +40,10 @@ const readKind = (name: string) => (COUNTED.test(name.trim()) ? '1' : /[^a-z\s](
 /** "10:00" and "周五上午" begin a row of a timetable: a training holds for everybody whose name is above it, whatever their names are. */
 const IS_TIME = /^\s*(?:\d{1,2}[:：]\d\d|周[一二三四五六日]|星期|[上下中]午|第.{1,2}节)/
 
+/** "茶歇" in the programme of a day has neither "地点" nor "主讲人". */
+const DETAIL =
+  /内容|主题|议[程题]|活动|事项|项目|环节|安排|课程|地点|场地|主[讲持]|负责|备注|说明|\b(?:topic|session|event|activity|speaker|location|notes)\b/i
+
 /** What stands in a column; undefined where a cell further left covers it. */
 export type Column = string | undefined
 const areNames = (cells: readonly Column[]) =>
@@ -61,7 +65,8 @@ export function listFurtherColumns(
   if (last - first + 1 >= row.length) return []
   const columns = [...row.keys()].filter((at) => at >= first && at <= last && row[at] !== undefined)
   const kinds = new Set(columns.map((at) => readKind(row[at]!)))
-  return IS_TIME.test(rowName) || (kinds.size === 1 && !kinds.has(undefined)) ? columns.filter((at) => at > first) : []
+  const isShared = IS_TIME.test(rowName) && !DETAIL.test(row[first] ?? '')
+  return isShared || (kinds.size === 1 && !kinds.has(undefined)) ? columns.filter((at) => at > first) : []
 }
 
 interface Place {

@@ -81,6 +81,18 @@ describe('a sheet without edges', () => {
     const joined =
       '学号\t姓名\t单元1\t缺课\t期末\t备注\n1\t陈子涵\t100\t2\t80\t进步\n2\t林诺\t缺考\n3\t王梓轩\t97\t1\t\t退步\n4\t张怡\t88\t\t75'
     expect(read(names, marks)).toEqual([joined, noteOf(1)])
+    // Colours behind every other row are as wide as the page.
+    const colour = (page: SheetPage, end: number) => {
+      const heights = [780, 740, 700].map((top) => ({ start: top - 20, end: top, depth: 20, isBare: true }))
+      const across = heights.flatMap((row) =>
+        [row.start, row.end].map((height) => ({ ...row, height, start: 50, end })),
+      )
+      return {
+        ...page,
+        rulings: { across, upright: heights.flatMap((row) => [50, end].map((height) => ({ ...row, height }))) },
+      }
+    }
+    expect(read(colour(names, 390), colour(marks, 220))).toEqual([joined, noteOf(1)])
   })
 
   it.each([

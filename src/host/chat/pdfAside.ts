@@ -2,7 +2,7 @@ import { levelCells } from './pdfBareCells.ts'
 import { findBareEdges } from './pdfBareSheets.ts'
 import { findFrames, isSameFrame, listEdges } from './pdfCells.ts'
 import { cutLines, heightOf, startOf, type PdfTextItem } from './pdfGaps.ts'
-import type { Rulings } from './pdfRulings.ts'
+import type { Ruling, Rulings } from './pdfRulings.ts'
 
 // Where a sheet is too wide for its paper, its last columns print on pages of their own. Only the edges tell there which row is whose.
 
@@ -176,9 +176,13 @@ function sortLines(items: readonly PdfTextItem[]): readonly PdfTextItem[] {
 const NOT_JOINED =
   '（这一页像是前面表格右边的列，没能接到各行后面；问到哪一行有其中什么内容时，请先按 url 读取原文件再回答）'
 
+/** Colours behind whole rows tell where these are, and nothing of their columns. */
+const hasColumns = ({ upright }: { upright: readonly Ruling[] }) =>
+  !upright.every(({ isBare }) => isBare) || listEdges(upright).length > 2
+
 /** The pages of a sheet, with all columns beside their rows, and a note where some were. */
 export function joinColumns<Page extends SheetPage>(drawn: readonly Page[], firstNumber: number): Page[] {
-  const isBare = drawn.every(({ rulings }) => findFrames(rulings).size === 0)
+  const isBare = !drawn.some(({ rulings }) => [...findFrames(rulings)].some(hasColumns))
   const level = isBare ? levelCells(drawn.map(({ items }) => items)) : []
   const edges = findBareEdges(level.map((items) => items ?? []))
   const pages = drawn.map((page, at) => ({

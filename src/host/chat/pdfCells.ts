@@ -252,7 +252,9 @@ function findNames(lines: readonly Line[], grid: Grid): Cell[] {
 /** From the top down, also where their words were drawn at different times. */
 export function readLines({ lines }: Pick<Cell, 'lines'>) {
   const rows: Line[] = []
-  for (const pieces of [...lines.values()].toSorted((one, other) => baseOf(other) - baseOf(one))) {
+  // What went over another row leaves its blanks behind.
+  const written = [...lines.values()].filter((line) => line.some(isWord))
+  for (const pieces of written.toSorted((one, other) => baseOf(other) - baseOf(one))) {
     const last = rows.at(-1)
     if (last && baseOf(last) - baseOf(pieces) < heightOf(pieces[0]!) / 3)
       rows[rows.length - 1] = [last, pieces]

@@ -341,10 +341,10 @@ export function joinLines(
       all,
     ),
   )
-  const ruled =
-    head === undefined
-      ? findRuledRows(parts, rulings, (above, part) => hadRoom(above, part, widths[part.columns[0]!]!))
-      : []
+  const areFigures = (...two: Part[]) => two.every(({ words: [first] }) => FIGURE.test(first!.text))
+  const beginsCell = (above: Part, part: Part) =>
+    areFigures(above, part) || hadRoom(above, part, widths[part.columns[0]!]!)
+  const ruled = head === undefined ? findRuledRows(parts, rulings, beginsCell) : []
   const known = new Set(ruled.flat())
   const others = parts.filter((part) => !known.has(part))
   const read = head === undefined ? findBands(others, widths, columns.length, rulings) : readBands(others, head)
@@ -395,8 +395,11 @@ function isCutNumber(text: string, space: number, { words, size }: CellLine, lin
   return space > EXACT * size && lengths.every((length) => length === lengths[0] && length > last)
 }
 
-/** "machao_we | sternchef", "li@hot | el.com": in a narrow cell, an address is cut where no further letter has room. */
-const ADDRESS = /^[\w.+-]*[_@][\w.+-]*$/
+/**
+ * "machao_we | sternchef", "li@hot | el.com": in a narrow cell, an address is cut where no further letter has room. "user_name" and
+ * "user_code" are two.
+ */
+const CUT_ADDRESS = /^[\w.+-]*[_@][\w.+-]* [a-z\d.+-]+$/i
 
 /** `widest` is the longest line that had room there, and `room` what the edges of the cell leave for one. */
 export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room = Infinity): string {
@@ -415,7 +418,7 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
     const isNumber =
       above?.words.length === 1 &&
       ((isCode && (isFull || room === Infinity)) ||
-        (isFull && !CUT_CODE.test(next) && ADDRESS.test(text.split(' ').at(-1)! + next)) ||
+        (isFull && !CUT_CODE.test(next) && CUT_ADDRESS.test(`${text.split(' ').at(-1)} ${next}`)) ||
         isCutNumber(text, space, line, lines))
     const isWord = isCut && (GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber)
     text += (text && !isWord ? ' ' : '') + next

@@ -37,7 +37,7 @@ const readNumbers = (list: readonly Reckon[]): number[] =>
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 const choose = (numbers: readonly number[], better: (a: number, b: number) => number) =>
   numbers.length > 0 ? numbers.reduce((best, number) => better(best, number)) : 0
-const multiply = (numbers: readonly number[]) => numbers.reduce((product, number) => product * number, 1)
+const multiply = (numbers: readonly number[]) => choose(numbers, (product, number) => product * number)
 const average = (numbers: readonly number[]) => divide(sum(numbers), numbers.length)
 
 /** How far numbers lie around their middle. Of a sample there is one less. */
@@ -169,8 +169,12 @@ function rank(number: number, numbers: readonly number[], isRising: boolean): nu
 const DAY_PATTERN = /^(?:(?:yy){1,2}(?!y)|mm?(?!m)|dd?(?!d)|aaaa|[-/.年月日 ])+$/i
 /** "h:mm" and "[h]:mm" */
 const TIME_PATTERN = /^(?:(hh?)|\[h\]):mm$/i
-/** 壹仟贰佰 */
-const IN_WORDS = /^\[DBNum2\](?:\[\$-804\])?(?:0|General|G\/通用格式)?$/i
+/** 壹仟贰佰. Formulas look for the point of 壹拾贰.伍, and put "元" in its place. */
+const IN_WORDS = /^\[DBNum2\](?:\[\$-804\])?(0|General|G\/通用格式)?$/i
+function writeInWords(number: number, kind: string | undefined): string {
+  const figures = toText(kind === '0' ? roundTo(number, 0, Math.round) : number)
+  return writeFormally(writeChineseAmount(figures)).replace('点', '.')
+}
 /** "000", "#,##0.00", "0.0%", and the "0-00-00" that makes a day of 19900316. */
 const NUMBER_PATTERN = /^(#,##)?(0+)(?:\.(0+))?(%?)$/
 const PARTED_PATTERN = /^0+(?:-0+)+$/
@@ -199,7 +203,8 @@ function writeText(value: Value, pattern: string): string {
     const end = [...pattern].reverse().map((sign) => (sign === '0' ? (digits.pop() ?? '0') : sign))
     return [...digits, ...end.reverse()].join('')
   }
-  if (IN_WORDS.test(pattern)) return number < 0 ? unknown() : writeFormally(writeChineseAmount(toText(number)))
+  const inWords = IN_WORDS.exec(pattern)
+  if (inWords) return number < 0 ? unknown() : writeInWords(number, inWords[1])
   const [, hasCommas, whole, { length: places } = '', percent] = NUMBER_PATTERN.exec(pattern) ?? unknown()
   const size = roundTo(Math.abs(number) * (percent ? 100 : 1), places, Math.round)
   if (size >= 1e15) throw UNKNOWN
