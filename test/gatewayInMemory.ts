@@ -482,7 +482,7 @@ export function createGatewayInMemory(
       if (Date.now() >= hasChannelsAt) begin(agentId, runId, { content: [{ type: 'text', text }] })
     },
     /** What a scheduled task did is told in the chat, whatever goes on there. */
-    inject: (agentId: string, text: string) => inject(agentId, text, newId('cron')),
+    inject: (agentId: string, text: string) => inject(agentId, text, newId('cron:job:')),
     /** The gateway asks the agent by itself whether there is something to do. */
     beat: (agentId: string, steps: readonly Step[]) =>
       begin(agentId, newId('beat'), { content: [{ type: 'text', text: HEARTBEAT }] }, { steps, isAsked: false }),

@@ -23,7 +23,7 @@ const NEWS_MS = 8000
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const
 
 /** Nobody waits for it, and nobody may be there: it stays until somebody moves, and then long enough to be found and read. */
-const showUntilSeen = (type: 'warning' | 'error') => (message: string) => {
+const showUntilSeen = (type: keyof typeof ICONS) => (message: string) => {
   const slip = open(type, message, 0)
   const returned = new AbortController()
   const leaveSoon = () => {
@@ -41,6 +41,8 @@ export const toast = {
   info: show('info'),
   /** What went wrong by itself, perhaps in the night. */
   news: showUntilSeen('warning'),
+  /** What a scheduled task told out of sight. */
+  reminder: showUntilSeen('info'),
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
   /** What the user asked for so long ago that they may have gone meanwhile. */
   lateError: showUntilSeen('error'),

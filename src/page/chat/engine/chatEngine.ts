@@ -69,7 +69,13 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     conversations,
     isOpen,
     isOver: () => isOver,
-    notify: { success: say('success'), info: say('info'), warning: say('warning'), error: say('error') },
+    notify: {
+      success: say('success'),
+      info: say('info'),
+      warning: say('warning'),
+      error: say('error'),
+      reminder: say('reminder'),
+    },
     list: () => chatScrollRef.value,
     follow: (agentId, behavior = 'auto') =>
       withList(agentId, (list) => list.followLatestUpdate(behavior, { resetStreamingFollow: false })),

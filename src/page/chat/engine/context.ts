@@ -47,7 +47,7 @@ export interface EngineContext extends EngineNeeds {
   /** The session has ended, or the workbench is gone. */
   isOver(): boolean
   /** What came of an act that had to wait. Once the session has ended nobody hears it: the login screen is no place for it. */
-  readonly notify: Pick<typeof toast, 'success' | 'info' | 'warning' | 'error'>
+  readonly notify: Pick<typeof toast, 'success' | 'info' | 'warning' | 'error' | 'reminder'>
   /** The list of messages, while the chat is on screen. */
   list(): MessageListHandle | undefined
   /** Moves the list to the newest message, unless the user reads elsewhere or the agent is no longer the open one. */

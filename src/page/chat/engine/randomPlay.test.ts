@@ -13,7 +13,7 @@ import type { ChatRow } from '../row.ts'
 
 vi.mock('../../look/toast.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
-  toast: { info() {}, warning() {}, error() {}, success() {} },
+  toast: { info() {}, warning() {}, error() {}, success() {}, reminder() {} },
 }))
 
 /** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */
@@ -118,40 +118,41 @@ const readRecord = (sent: Sent) => (record: Stored) => {
   ]
 }
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
-function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
+function readTranscript({ stored, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
   const read = readRecord(sent)
-  // What a task told while a tool was at work stands below it.
-  const isTold = ({ message }: Stored) => message.model === 'gateway-injected'
-  const stored = written.reduce<Stored[]>(
-    (before, record) =>
-      before.toSpliced(
-        record.message.role === 'toolResult' ? before.findLastIndex((each) => !isTold(each)) + 1 : before.length,
-        0,
-        record,
-      ),
-    [],
-  )
+  let isAsked = true
+  const records = stored.map((record) => {
+    const { role, content, idempotencyKey } = record.message
+    if (role === 'user') isAsked = !isPrompt(record)
+    const lines = read(record).filter(
+      (line) => isAsked || (line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line)),
+    )
+    return {
+      lines,
+      isQuestion: role === 'user',
+      isResult: String(idempotencyKey).startsWith('cron:'),
+      isEnd: role === 'assistant' && (content as Block[]).every(({ type }) => type !== 'toolCall'),
+    }
+  })
+  // What a task told while the agent was at work on an answer stands below that.
+  const ordered = records.reduce<typeof records>((before, record) => {
+    const last = before.findLastIndex(({ lines, isResult }) => lines.length > 0 && !isResult)
+    const goesOn = !record.isQuestion && !record.isResult && before[last]?.isEnd === false
+    return before.toSpliced(goesOn ? last + 1 : before.length, 0, record)
+  }, [])
   const cuts = lost.flatMap(({ place, end, text }) => {
     const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
     // The result of a task that came in the middle of it may stand on either side.
-    const before = stored
+    const before = ordered
       .slice(place, end)
-      .flatMap(read)
+      .flatMap(({ lines }) => lines)
       .filter((line) => shown.indexOf(line) < seen)
     return seen < 0 ? [] : { place: place + before.length, line: shown[seen]! }
   })
-  let isAsked = true
-  return [...stored, undefined].flatMap((record, index) => {
-    const cut = cuts.filter(({ place }) => place === index).map(({ line }) => line)
-    const lines = record ? read(record) : []
-    if (record?.message.role === 'user') isAsked = !isPrompt(record)
-    return [
-      ...cut,
-      ...(isAsked
-        ? lines
-        : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))),
-    ]
-  })
+  return [...ordered, undefined].flatMap((record, index) => [
+    ...cuts.filter(({ place }) => place === index).map(({ line }) => line),
+    ...(record?.lines ?? []),
+  ])
 }
 
 // ---- what the user sees and does

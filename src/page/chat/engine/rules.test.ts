@@ -326,22 +326,33 @@ test('whoever was with another agent still reads why a message failed', () => {
   expect(buildRows(again, { now: AT }).list.map((row) => row.text)).toEqual(['Hello', '发送失败：没有网络'])
 })
 
-test('a call and its result are one step, also when a task told its result meanwhile, or a message came back', () => {
-  const told = stored({ id: 't', role: 'assistant', content: 'Done by the task.', model: 'gateway-injected' })
+test('what reminders say meanwhile stands below the answer, also while it is written, and a call and its result stay one step', () => {
+  const remind = (id: string, text: string) =>
+    stored({ id, role: 'assistant', content: text, model: 'gateway-injected', idempotencyKey: `cron:job:${id}` })
+  const [tea, child] = [remind('t1', '喝水'), remind('t2', '接孩子')]
   const answer = stored({ id: 'e', role: 'assistant', content: 'There.' })
   const notice = {
     ...message({ role: 'system', id: 'notice-r', runId: 'r', content: '发送失败：Hi' }),
     isLasting: true,
   }
+  const read = (now: Conversation) => buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)
+  const next = stored({ id: 'f', content: 'Thanks' })
   const asked = play(opened, { kind: 'send-failed', runId: 'r', notice })
   const atWork = play(asked, history(asked, [stored({}), call]))
-  const now = play(atWork, history(atWork, [stored({}), call, told, result, answer]))
-  expect(buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual([
-    'Hello',
-    '调用工具 1 个，系统执行 1 条',
-    '发送失败：Hi',
-    'Done by the task.',
-    'There.',
+  const steps = ['Hello', '调用工具 1 个，系统执行 1 条', '发送失败：Hi']
+  const writing = play(running, history(running, [stored({}), tea], { hasActiveRun: true }), text('The', 2))
+  expect([
+    read(play(atWork, history(atWork, [stored({}), call, tea, result, child, answer]))),
+    read(writing),
+    read(play(writing, { kind: 'stopped', runId: 'r' })),
+    read(play(opened, history(opened, [stored({}), tea, next]))),
+    read(play(opened, history(opened, [stored({}), answer, tea, next]))),
+  ]).toEqual([
+    [...steps, 'There.', '喝水', '接孩子'],
+    ['Hello', 'The', '喝水'],
+    ['Hello', 'The', '喝水'],
+    ['Hello', '喝水', 'Thanks'],
+    ['Hello', 'There.', '喝水', 'Thanks'],
   ])
 })
 

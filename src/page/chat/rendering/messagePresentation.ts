@@ -11,6 +11,10 @@ export const isStandaloneCronMessage = ({
 }: Pick<ChatMessage, 'role' | 'idempotencyKey'>): boolean =>
   role === 'assistant' && /^cron:[^:]+:./s.test(idempotencyKey)
 
+/** What scheduled tasks told while it was being written stands below it. */
+export const findNewest = (rows: readonly ChatRow[]): ChatRow | undefined =>
+  rows.findLast((row) => !isStandaloneCronMessage(row))
+
 const isMark = ({ compaction, sessionBoundary }: ChatRow) => compaction || sessionBoundary === true
 const isAgentSide = (row: ChatRow) => !isMark(row) && (row.groupedNoise === true || row.role === 'assistant')
 

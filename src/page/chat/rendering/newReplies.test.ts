@@ -12,6 +12,7 @@ const KINDS: Record<string, Partial<ChatRow>> = {
   n: { role: 'system' },
   r: {},
   x: { unfinished: true },
+  t: { idempotencyKey: 'cron:job:1' },
 }
 /** "u1 w2": a user's message, and the reply 2 being written. */
 const toRows = (list: string) =>
@@ -49,6 +50,7 @@ it.each([
     ['u5 w6', 'u1 r2 u3 r4 u5 w6', 'u1 r2 u3 r4 u5 r6'],
     ['r6'],
   ],
+  ['a reply above a reminder that came meanwhile', ['u1 w2', 'u1 w2 t3', 'u1 r2 t3', 'u1 r2 t3 u4 w5'], ['r2']],
   ['nothing of another session', ['u1 r2 u3 w4', 'u6 r7'], []],
 ])('tells %s', (_what, lists, told) => {
   const findNews = createReplyWatch()

@@ -5,12 +5,15 @@ import { extractPlainTextFromRichText } from '../../text/richText.ts'
 import type { ChatRow } from '../row.ts'
 import { isPlainReply, readBubbleContent } from './bubbleContent.ts'
 import { readFilePathsOfText } from './localFileReferences.ts'
+import { findNewest, isStandaloneCronMessage } from './messagePresentation.ts'
 
 /** So many of the newest rows are looked at: some of them can go when history replaces what was shown first. */
 const REMEMBERED_ROWS = 12
 
 const isGrowing = ({ streaming, pending, inProgress, unfinished }: ChatRow) =>
   streaming === true || pending === true || inProgress === true || unfinished === true
+/** What scheduled tasks tell is no reply. */
+const isOver = (row: ChatRow) => !isGrowing(row) && !isStandaloneCronMessage(row)
 
 /** Asked with every change of a conversation. Older history, a conversation that opens and what others missed are no news. */
 export function createReplyWatch() {
@@ -26,14 +29,15 @@ export function createReplyWatch() {
     const place = rows.findLastIndex(({ renderKey }) => known.has(renderKey))
     const isExpected = isExpecting && (place >= 0 || known.size === 0)
     const news = isExpected
-      ? rows.slice(place + 1).filter((row) => !isGrowing(row) && isPlainReply(row) && !told.has(row.text))
+      ? rows.slice(place + 1).filter((row) => isOver(row) && isPlainReply(row) && !told.has(row.text))
       : []
     for (const { text } of news) told.add(text)
-    isExpecting = rows.slice(-1).some(isGrowing) || (isExpected && news.length === 0)
+    const last = findNewest(rows)
+    isExpecting = (last !== undefined && isGrowing(last)) || (isExpected && news.length === 0)
     known = new Set(
       rows
         .slice(-REMEMBERED_ROWS)
-        .filter((row) => !isGrowing(row))
+        .filter(isOver)
         .map(({ renderKey }) => renderKey),
     )
     return news
