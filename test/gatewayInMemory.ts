@@ -439,7 +439,7 @@ export function createGatewayInMemory(
           const all = readMessages({ id: session.id, stored: session.stored.slice(0, end) })
           const messages = all.slice(-limit)
           // The cursor names the place of the oldest message in the file. Where nothing is left to show, all of it was read.
-          let start = messages.length > 0 ? end : 0
+          let start = messages.length > 0 ? end - messages.length : 0
           while (
             start > 0 &&
             readMessages({ id: session.id, stored: session.stored.slice(start, end) }).length < messages.length

@@ -23,10 +23,14 @@ const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
  * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
  * stays at work when one's own is over; a long turn breaks off; half an answer to somebody else is followed by a question; a
  * message that came back is answered after all; words of a run that is over come late; the window is lost under a reply, and the next
- * message follows at once; and the gateway dies while its agent says that there is nothing to say. Only plain words are sent.
+ * message follows at once; the gateway dies while its agent says that there is nothing to say; a page that is gone gets an answer
+ * late; what somebody else asked is stopped before anybody told its run; the end of what the gateway did by itself goes unheard;
+ * the newest messages begin in the middle of that; and a long answer to a phone follows one that the page didn't see to its end. Only
+ * plain words are sent.
  */
 const RARE_SEEDS = [
-  1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474, 4000384, 11000482,
+  1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474, 4000384, 11000482, 11000929,
+  8102164, 32011018, 32016805, 32031389,
 ]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']

@@ -62,6 +62,7 @@ const isTurnOver = (raw: readonly MessageLike[]) =>
   raw.slice(Math.max(0, findNewestTurn(raw))).some(resolveAssistantTerminal)
 
 interface OpenQuestion {
+  readonly id: string
   readonly runId: string
   /** Not a prompt that the gateway wrote for the agent. */
   readonly isSeen: boolean
@@ -75,6 +76,7 @@ function findOpenQuestion({ raw, messages, activeRunId = '' }: HistoryEvent): Op
   if (place < 0 || isTurnOver(raw)) return undefined
   const asked = messages.findLast(({ role }) => role === 'user')
   return {
+    id: asked?.id ?? '',
     // What somebody else wrote carries no run.
     runId: resolveUserMessageRunId(raw[place]) || activeRunId,
     isLast: place === raw.length - 1,
@@ -94,7 +96,7 @@ function takeUpRun(
     !question?.isSeen ||
     !question.runId ||
     hasActiveRun !== true ||
-    endedRuns.some(({ runId }) => runId === question.runId)
+    endedRuns.some(({ runId }) => runId === question.runId || runId === question.id)
   )
     return undefined
   return {

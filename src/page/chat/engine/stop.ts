@@ -112,8 +112,7 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
     try {
       if (sessionKey) await tellGateway(buildChatAbortGatewayParams({ sessionKey, agentId, runId }))
       // The agent keeps its conversation, whichever one the user looks at by now.
-      tell(agentId, { kind: 'stopped', at: Date.now(), runId })
-      keepWords(agentId)
+      if (tell(agentId, { kind: 'stopped', at: Date.now(), runId })) keepWords(agentId)
       letGo(agentId)
       context.follow(agentId, 'smooth')
       context.notify.success('已停止生成')

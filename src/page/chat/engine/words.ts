@@ -18,8 +18,8 @@ import { foldMessages } from './same.ts'
 import type { Conversation, Messages, OwnWord, OwnWords } from './types.ts'
 
 const SAME_REPLY_WITHIN_MS = 60_000
-/** Also with a gateway whose clock is ahead. */
-const ASKED_WITHIN_MS = 2_000
+/** Also with a gateway whose clock is ahead or behind. */
+export const ASKED_WITHIN_MS = 2_000
 export const UNANSWERED = '这条消息没有得到回答，可以重新发送'
 
 /** News that is over as soon as the conversation has moved on. */
