@@ -395,8 +395,10 @@ function isCutNumber(text: string, space: number, { words, size }: CellLine, lin
   return space > EXACT * size && lengths.every((length) => length === lengths[0] && length > last)
 }
 
-/** "machao_we | sternchef", "li@hot | el.com": in a narrow cell, an address is cut where no further letter has room. */
-const ADDRESS = /^[\w.+-]*[_@][\w.+-]*$/
+/** "machao_we | sternchef", "li@1 | 63.com": in a narrow cell, an address is cut where no further letter has room. */
+const ADDRESS = /^(?:[\w.+-]*[_@][\w.+-]*|(?:https?:\/\/|www\.)[!-~]+)$/
+/** With the number of a mobile behind it, one would be longer. */
+const IBAN = /^[A-Z]{2}\d{2}[\dA-Z]{11,27}$/
 
 /** `widest` is the longest line that had room there, and `room` what the edges of the cell leave for one. */
 export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room = Infinity): string {
@@ -404,7 +406,7 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
   for (const [at, line] of lines.entries()) {
     const next = line.words.map((word) => word.text).join(' ')
     const above = lines[at - 1]
-    const isCut = above && !hadRoom(above, line, widest) && !POINT.test(next)
+    const isCut = above && !hadRoom(above, line, widest)
     const space = above ? room - (above.end - above.start) : 0
     const { start, end } = line.words[0]!
     // A column that is made as wide as its longest line cuts none.
@@ -412,12 +414,12 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
       space > EXACT * line.size && space < ((end - start) * measure(next[0]!)) / measure(line.words[0]!.text)
     // A mobile number stands above a shorter one of the same person, too.
     const isCode = CUT_CODE.test(text) && /^\d+x?$/i.test(next) && next.length < text.length
-    const isNumber =
-      above?.words.length === 1 &&
-      ((isCode && (isFull || room === Infinity)) ||
-        (isFull && !CUT_CODE.test(next) && ADDRESS.test(text.split(' ').at(-1)! + next)) ||
-        isCutNumber(text, space, line, lines))
-    const isWord = isCut && (GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber)
+    const isAlone = above?.words.length === 1
+    const isNumber = isAlone && ((isCode && (isFull || room === Infinity)) || isCutNumber(text, space, line, lines))
+    const whole = text.split(' ').at(-1)! + next
+    const isAddress = isAlone && isFull && ((!CUT_CODE.test(next) && ADDRESS.test(whole)) || IBAN.test(whole))
+    const goesOn = GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber
+    const isWord = isCut && (isAddress || (goesOn && !POINT.test(next)))
     text += (text && !isWord ? ' ' : '') + next
   }
   return text
