@@ -8,6 +8,7 @@ import { joinColumns, listSheetStarts, type SheetPage } from './pdfAside.ts'
 import { drawGaps } from './pdfBlanks.ts'
 import { findBoxes } from './pdfBoxes.ts'
 import { dropMarks } from './pdfCells.ts'
+import { joinClipped } from './pdfClipped.ts'
 import type { CodeBefore, PdfStyles } from './pdfCode.ts'
 import { putDropCapsBack } from './pdfDropCaps.ts'
 import { writeOutExponents } from './pdfExponents.ts'
@@ -60,7 +61,9 @@ async function writeOutPage(
   const laidOver = await page.getAnnotations().catch(() => [])
   const nameFont = (font: string): string | undefined =>
     page.commonObjs.has(font) ? (page.commonObjs.get(font) as { name?: string }).name : undefined
-  const inPlace = putDropCapsBack(joinReadings(writeOutSymbols(words, nameFont)))
+  const starts = listStarts(drawing, OPS)
+  const signs = writeOutSymbols(words, nameFont)
+  const inPlace = putDropCapsBack(joinReadings(isSheet ? joinClipped(signs, starts) : signs))
   const { items, rulings } = writeOutFractions(inPlace, listRulings(drawing, OPS))
   const marks = [
     ...laidOver,
@@ -69,7 +72,7 @@ async function writeOutPage(
   ]
   const widths = readLetterWidths(drawing, OPS)
   const ordered = orderLines(items, (item) => placeLetters(item, widths))
-  const parted = partCells(ordered, rulings.upright, listStarts(drawing, OPS), widths, isSheet)
+  const parted = partCells(ordered, rulings.upright, starts, widths, isSheet)
   const placed = isSheet ? putLateCellsBack(parted) : parted
   const written = writeOutExponents(closeSpread(drawGaps(placed, rulings.across, widths), widths))
   const { signed, writeOut } = signLinks(written, laidOver, widths)

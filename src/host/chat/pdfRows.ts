@@ -396,10 +396,12 @@ function isCutNumber(text: string, space: number, { words, size }: CellLine, lin
 }
 
 /**
- * "machao_we | sternchef", "li@hot | el.com": in a narrow cell, an address is cut where no further letter has room. "user_name" and
+ * "machao_we | sternchef", "li@1 | 63.com": in a narrow cell, an address is cut where no further letter has room. "user_name" and
  * "user_code" are two.
  */
-const CUT_ADDRESS = /^[\w.+-]*[_@][\w.+-]* [a-z\d.+-]+$/i
+const CUT_ADDRESS = /^(?:[\w.+-]*[_@][\w.+-]* [a-z\d.+-]+|(?:https?:\/\/|www\.)[!-~]+ [!-~]+)$/i
+/** With the number of a mobile behind it, one would be longer. */
+const IBAN = /^[A-Z]{2}\d{2}[\dA-Z]{11,27}$/
 
 /** `widest` is the longest line that had room there, and `room` what the edges of the cell leave for one. */
 export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room = Infinity): string {
@@ -407,7 +409,7 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
   for (const [at, line] of lines.entries()) {
     const next = line.words.map((word) => word.text).join(' ')
     const above = lines[at - 1]
-    const isCut = above && !hadRoom(above, line, widest) && !POINT.test(next)
+    const isCut = above && !hadRoom(above, line, widest)
     const space = above ? room - (above.end - above.start) : 0
     const { start, end } = line.words[0]!
     // A column that is made as wide as its longest line cuts none.
@@ -415,12 +417,13 @@ export function joinLinesOfCell(lines: readonly CellLine[], widest: number, room
       space > EXACT * line.size && space < ((end - start) * measure(next[0]!)) / measure(line.words[0]!.text)
     // A mobile number stands above a shorter one of the same person, too.
     const isCode = CUT_CODE.test(text) && /^\d+x?$/i.test(next) && next.length < text.length
-    const isNumber =
-      above?.words.length === 1 &&
-      ((isCode && (isFull || room === Infinity)) ||
-        (isFull && !CUT_CODE.test(next) && CUT_ADDRESS.test(`${text.split(' ').at(-1)} ${next}`)) ||
-        isCutNumber(text, space, line, lines))
-    const isWord = isCut && (GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber)
+    const isAlone = above?.words.length === 1
+    const isNumber = isAlone && ((isCode && (isFull || room === Infinity)) || isCutNumber(text, space, line, lines))
+    const last = text.split(' ').at(-1)!
+    const isAddress =
+      isAlone && isFull && ((!CUT_CODE.test(next) && CUT_ADDRESS.test(`${last} ${next}`)) || IBAN.test(last + next))
+    const goesOn = GOES_ON.end.test(text) || GOES_ON.start.test(next) || isNumber
+    const isWord = isCut && (isAddress || (goesOn && !POINT.test(next)))
     text += (text && !isWord ? ' ' : '') + next
   }
   return text

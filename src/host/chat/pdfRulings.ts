@@ -1,4 +1,4 @@
-import type { Span } from './pdfSpans.ts'
+import { coverAll, type Span } from './pdfSpans.ts'
 
 /** A line that is drawn from the left to the right, such as the edge of a cell. */
 export interface Ruling extends Span {
@@ -20,6 +20,8 @@ export type Kinds = Readonly<
     | 'save'
     | 'restore'
     | 'transform'
+    | 'clip'
+    | 'eoClip'
     | 'constructPath'
     | 'paintFormXObjectBegin'
     | 'paintFormXObjectEnd'
@@ -38,6 +40,13 @@ export type Kinds = Readonly<
 >
 type Matrix = readonly [number, number, number, number, number, number]
 type Point = readonly [x: number, y: number]
+/** Only what is within shows. */
+export interface Clip {
+  across: Span
+  upright: Span
+}
+/** Where words begin, and what shows of them. */
+export type Start = readonly [...Point, clip?: Clip]
 
 const THICKEST = 2
 /** The line through a single figure. */
@@ -107,17 +116,37 @@ export interface Rulings {
 }
 export const NO_RULINGS: Rulings = { across: [], upright: [] }
 
-/** All steps, each with what leads from its own places to those of the page. */
+const meetOf = (one: Span, other: Span): Span => ({
+  start: Math.max(one.start, other.start),
+  end: Math.min(one.end, other.end),
+})
+
+/** What is left of a clip by another one, whose corners are given in places of its own. */
+function narrow(clip: Clip | undefined, box: ArrayLike<number> | null | undefined, [a, b, c, d, e, f]: Matrix) {
+  if (!box) return clip
+  const corners = [0, 2].flatMap((x) => [1, 3].map((y) => [box[x]!, box[y]!] as const))
+  const across = coverAll(corners.map(([x, y]) => a * x + c * y + e).map((x) => ({ start: x, end: x })))
+  const upright = coverAll(corners.map(([x, y]) => b * x + d * y + f).map((y) => ({ start: y, end: y })))
+  return clip ? { across: meetOf(clip.across, across), upright: meetOf(clip.upright, upright) } : { across, upright }
+}
+
+/** All steps, each with what leads from its own places to those of the page, and what shows of it. */
 export function* followDrawing({ fnArray, argsArray }: Drawing, kinds: Kinds) {
-  const kept: Matrix[] = []
+  const kept: { matrix: Matrix; clip: Clip | undefined }[] = []
   let matrix: Matrix = [1, 0, 0, 1, 0, 0]
+  let clip: Clip | undefined
+  let isClip = false
   for (const [at, kind] of fnArray.entries()) {
     const values = argsArray[at] as unknown[]
-    if (kind === kinds.save || kind === kinds.paintFormXObjectBegin) kept.push(matrix)
-    if (kind === kinds.restore || kind === kinds.paintFormXObjectEnd) matrix = kept.pop() ?? matrix
+    if (kind === kinds.save || kind === kinds.paintFormXObjectBegin) kept.push({ matrix, clip })
+    if (kind === kinds.restore || kind === kinds.paintFormXObjectEnd)
+      ({ matrix, clip } = kept.pop() ?? { matrix, clip })
     if (kind === kinds.transform) matrix = multiply(matrix, values as unknown as Matrix)
     if (kind === kinds.paintFormXObjectBegin && values[0]) matrix = multiply(matrix, values[0] as Matrix)
-    yield { kind, values, matrix }
+    // The path of a clip comes behind it.
+    if (kind === kinds.constructPath && isClip) clip = narrow(clip, values[2] as ArrayLike<number> | null, matrix)
+    isClip = kind === kinds.clip || kind === kinds.eoClip
+    yield { kind, values, matrix, clip }
   }
 }
 
@@ -144,15 +173,18 @@ export function listRulings(drawing: Drawing, kinds: Kinds): Rulings {
 }
 
 /** Where words begin that were put there by themselves: a cell does, and what stands in two of them may come as one piece. */
-export function listStarts(drawing: Drawing, kinds: Kinds): Point[] {
-  const starts: Point[] = []
+export function listStarts(drawing: Drawing, kinds: Kinds): Start[] {
+  const starts: Start[] = []
   let line: Matrix = [1, 0, 0, 1, 0, 0]
   let isPut = false
-  for (const { kind, values, matrix } of followDrawing(drawing, kinds)) {
+  for (const { kind, values, matrix, clip } of followDrawing(drawing, kinds)) {
     if (kind === kinds.beginText) line = [1, 0, 0, 1, 0, 0]
     if (kind === kinds.setTextMatrix) line = [...(values[0] as Matrix)]
     if (kind === kinds.moveText) line = multiply(line, [1, 0, 0, 1, ...(values as [number, number])])
-    if (kind === kinds.showText && isPut) starts.push(multiply(matrix, line).slice(4) as unknown as Point)
+    if (kind === kinds.showText && isPut) {
+      const [, , , , x, y] = multiply(matrix, line)
+      starts.push([x, y, clip])
+    }
     isPut = kind !== kinds.showText && (isPut || kind === kinds.setTextMatrix || kind === kinds.moveText)
   }
   return starts

@@ -25,3 +25,10 @@ it('a remark that is longer than its low row stays with its person, and goes to 
     ['同意'],
   ])
 })
+
+it('of a cell whose words all belong above, no blank stays', () => {
+  const names = [1, 2].flatMap((top) => [write(top, 0, [`0000${top}`]), write(top, 1, [`2027/2/1${top}`])])
+  const cells = [...names, write(1, 2, ['工伤期内不得终止，拟', 7]), write(2, 2, ['不续签', 6], [' '])]
+  const read = returnSpilled(cells, ROWS, ([piece]) => piece!.transform![5]!)
+  expect(read.flatMap(({ left, top }) => (left === 2 ? [top] : []))).toEqual([1])
+})

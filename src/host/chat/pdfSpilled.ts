@@ -58,7 +58,7 @@ export function returnSpilled<Cell extends LowCell>(
         .get(cell)!
         .get(place)!
         .filter((piece) => !pieces.includes(piece))
-      if (left.length > 0) own.get(cell)!.set(place, left)
+      if (left.some(({ str }) => str?.trim())) own.get(cell)!.set(place, left)
       else own.get(cell)!.delete(place)
     }
   }

@@ -1,5 +1,5 @@
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
-import type { Ruling } from './pdfRulings.ts'
+import type { Ruling, Start } from './pdfRulings.ts'
 
 /** By the fonts of a page and their letters, in thousandths of their height. */
 export type LetterWidths = ReadonlyMap<string, ReadonlyMap<string, number>>
@@ -89,7 +89,7 @@ function placeWords(item: PdfTextItem, widths: LetterWidths) {
 export function partCells(
   items: readonly PdfTextItem[],
   upright: readonly Ruling[],
-  starts: readonly (readonly [x: number, y: number])[],
+  starts: readonly Start[],
   widths: LetterWidths,
   isSheet: boolean,
 ): PdfTextItem[] {
