@@ -10,6 +10,7 @@ const forbid = (name, from, to, extra = {}) => ({
 /** A folder knows those before it, never one after it. */
 const HOST = [
   'core',
+  'documents',
   'config',
   'runtime',
   'gateway',

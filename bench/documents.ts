@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers'
 import yazl from 'yazl'
 import type { ParsedDocument } from '#bridge/chat.ts'
-import { parseDocumentAttachmentPayload } from '#host/chat/documents.ts'
+import { parseDocumentAttachmentPayload } from '#host/documents/documents.ts'
 import { runApart } from '#host/core/apart.ts'
 import { buildInjectedDocumentMessage } from '#shared/chat/envelopes/document.ts'
 import { buildDocumentChunks } from '#shared/chat/passages.ts'

@@ -5,7 +5,7 @@ import { answer } from '../core/answer.ts'
 import type { LaterSteps } from '../core/laterSteps.ts'
 import { invalidateAgentChatCache, releaseAgentChatMemory } from './chatMemory.ts'
 import { shutDownVoiceAsrSessions, startVoiceAsrSession, stopVoiceAsrSession } from './dictation.ts'
-import { parseDocumentAttachmentPayload } from './documents.ts'
+import { parseDocumentAttachmentPayload } from '../documents/documents.ts'
 import { loadAgentChat, loadAgentChatSessionMeta, loadArchivedAgentChat } from './history.ts'
 import { requestMicrophoneAccess } from './microphone.ts'
 import {

@@ -1,7 +1,7 @@
 /** Web programs put a whole page into a Word document, which only Word converts, when it opens the file. Here it becomes paragraphs and tables. */
 import { parseDocument } from 'htmlparser2'
 import { leadsOut } from '#shared/chat/documentLinks.ts'
-import { decodeWebText } from './encodings.ts'
+import { decodeWebText } from '../core/encodings.ts'
 import { escapeHtml, isElement, listNearest, type XmlElement, type XmlNode } from './wordXml.ts'
 
 /** By its name. */

@@ -1,6 +1,6 @@
 /** What the bytes of a user's file are, whatever its name says. */
 import yauzl from 'yauzl'
-import { decodeReadably, markOf } from './encodings.ts'
+import { decodeReadably, markOf } from '../core/encodings.ts'
 
 const SEPARATORS = [';', '\t', '|', ',']
 const LINES_LOOKED_AT = 20

@@ -1,5 +1,5 @@
 import { codePoint } from 'dingbat-to-unicode'
-import { readTick } from '../core/wordXml.ts'
+import { readTick } from './wordXml.ts'
 import { heightOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 
 /** Fonts that draw pictures in place of letters have their signs here, whatever these mean. */

@@ -1,5 +1,5 @@
 import { cutText } from '#shared/values.ts'
-import { STRUCK, UNDERLINED } from '../core/wordXml.ts'
+import { STRUCK, UNDERLINED } from './wordXml.ts'
 import { widthOf, type PdfTextItem } from './pdfGaps.ts'
 import type { Span } from './pdfSpans.ts'
 import { placeLetters, type LetterWidths } from './pdfWidths.ts'

@@ -1,6 +1,6 @@
 import { joinFormulas } from '#shared/formulaSigns.ts'
 import { raiseSigns } from '#shared/raisedSigns.ts'
-import { divide } from '../core/wordEquations.ts'
+import { divide } from './wordEquations.ts'
 import { writeOutExponents } from './pdfExponents.ts'
 import { endOf, heightOf, measure, startOf, widthOf, type PdfTextItem } from './pdfGaps.ts'
 import { sortWords, type PlacedWord } from './pdfMarks.ts'
