@@ -153,6 +153,10 @@ function cutWordText(signed: string): DocumentSection[] {
 
 /** Its rows are lines of one paragraph. */
 const isTable = (paragraph = '') => paragraph.includes('\t') && paragraph.includes('\n')
+const countTabs = (paragraph = '') => paragraph.split('\t').length - 1
+/** The number of an equation stands behind a tab, and that of a clause before one. Only where there are more, they part columns. */
+const areBeside = (one: string | undefined, other: string | undefined) =>
+  !isTable(one) && !isTable(other) && countTabs(one) === countTabs(other) && countTabs(one) !== 1
 
 /**
  * The reader puts an empty line behind every paragraph. Where authors leave some empty themselves, only those part scenes,
@@ -164,7 +168,7 @@ function keepEmptyParagraphs(text: string): string {
   return parts
     .map((part, at) => {
       if (at % 2 === 0) return part
-      return part.length < 4 && !isTable(parts[at - 1]) && !isTable(parts[at + 1]) ? '\n' : '\n\n'
+      return part.length < 4 && areBeside(parts[at - 1], parts[at + 1]) ? '\n' : '\n\n'
     })
     .join('')
 }

@@ -576,6 +576,23 @@ it('keeps in its cell what has columns, tabs or boxes of its own, and rows that 
   ])
 })
 
+it('takes no paragraph for the head of a table because others have a tab', async () => {
+  const tab = (before: string, after: string) => `<w:p><w:r><w:t>${before}</w:t><w:tab/><w:t>${after}</w:t></w:r></w:p>`
+  const text = Array.from({ length: 12 }, (_, at) => `第${at + 1}段：${'细颗粒在汊道沉降，粗砂随主流下移。'.repeat(9)}`)
+  const list = Array.from({ length: 90 }, (_, at) => ['王芳', '财务部', `1380013${8000 + at}`])
+  const word = await makeWord([
+    '由表1可知差异显著。',
+    '',
+    ...text,
+    tab('R = a + b', '（5-1）'),
+    tab('第一条', '总则'),
+    ...text,
+    ...[['姓名', '部门', '电话'], ...list].map(([name, ...more]) => tab(name!, more.join('</w:t><w:tab/><w:t>'))),
+  ])
+  const { sections } = (await parse('论文.docx', word)).data!
+  expect(new Set(sections.map(({ head }) => head))).toEqual(new Set([undefined, '姓名\t部门\t电话']))
+})
+
 it("gives a table's rows as lines, equations as one types them, lines as they end, and notes and comments in their places", async () => {
   const cell = (...texts: string[]) =>
     `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
