@@ -32,6 +32,7 @@ import {
   rewriteShareOssUrl,
 } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
+import { collectMessageImages } from './sharedImages.ts'
 import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
@@ -349,6 +350,7 @@ async function chooseEnclosed(
     (await openDialog(() => import('./ShareFilesDialog.vue'), {
       paths: [...names.values()],
       made: await listMade(messages, wanted),
+      hasPictures: messages.some((message) => message.role === 'user' && collectMessageImages(message).length > 0),
     }))
   return isAllowed === undefined
     ? undefined

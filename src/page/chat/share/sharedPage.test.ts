@@ -301,11 +301,15 @@ describe('publishing', () => {
     const contract = { kind: 'document', name: '合同_林珺.docx', url: 'https://files.example/a.docx' } as ChatAttachment
     const question = normalizeGatewayMessage({ id: 'q', role: 'user', content: '照林珺那份写给孙婷' })
     const link = await share(
-      { ...question, attachments: [contract, { ...contract, url: 'https://files.example/b.docx' }] },
+      {
+        ...question,
+        attachments: [contract, { ...contract, url: 'https://files.example/b.docx' }],
+        externalImages: [{ url: 'https://files.example/签字页.jpg', alt: '' }],
+      },
       reply('写好了：/w/合同_孙婷.pdf'),
     )
     expect(ask.mock.calls.map(([, props]) => props)).toEqual([
-      { paths: ['合同_林珺.docx', '合同_林珺.docx'], made: ['合同_孙婷.pdf'] },
+      { paths: ['合同_林珺.docx', '合同_林珺.docx'], made: ['合同_孙婷.pdf'], hasPictures: true },
     ])
     expect(link?.documents).toEqual(documents)
     if (link) expect((await uploaded.at(-1)!.text()).includes('合同_林珺')).toBe(isAllowed)
