@@ -103,6 +103,11 @@ it('names a skill with "/" by the keyboard alone', async () => {
   await page.keyboard.type('x')
   await on.press('Enter')
   expect(await sent()).toEqual(['main | 用 [[SKILL_INLINE:notes|会议纪要]]x'])
+  // It was a path: one step back, and it is sent as it was typed.
+  await page.keyboard.type('放到 /会议')
+  await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').waitFor()
+  await on.press('Enter', 'Control+z', 'Enter')
+  expect((await sent()).at(-1)).toBe('main | 放到 /会议')
   // Words that fit nothing are the message's own. It closes the list, and its slash is forgotten.
   await page.keyboard.type('/没有')
   await page.getByText('没有匹配的技能').waitFor()

@@ -19,6 +19,8 @@ export interface MessageListHandle {
     behavior?: ScrollBehavior,
     options?: { resetStreamingFollow?: boolean; resetHistoryBrowse?: boolean },
   ): Promise<boolean>
+  /** False while somebody reads further up. */
+  showsNewest(): boolean
   /** Taken before older history is read, handed back as soon as it is merged: the line being read stays where it is. */
   captureScrollMetrics(): ScrollMetrics | null
   restoreAfterPrepend(metrics: ScrollMetrics | null): Promise<boolean>

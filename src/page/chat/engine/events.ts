@@ -103,7 +103,7 @@ export function createEventHandler(
     if (run && run.stream !== before?.stream && run.stream.trim()) logFirstText(run.runId, run.stream.length)
   }
 
-  /** What a scheduled task tells stands below the answer that is being written: a reminder can't wait until somebody gets there. */
+  /** What a scheduled task tells stands below the answer that is being written, or read again: a reminder can't wait until somebody gets there. */
   function remind(told: unknown): void {
     const message = normalizeGatewayMessage(told)
     if (isStandaloneCronMessage(message))
@@ -117,8 +117,8 @@ export function createEventHandler(
     const { run, liveToolEntries } = of(agentId)
     if (runId.startsWith('inject-')) {
       if (!context.isOpen(agentId)) return
-      if (run?.isSeen) remind(about.message)
-      else if (!run) void refreshQuietly(agentId)
+      if (run?.isSeen || context.list()?.showsNewest() === false) remind(about.message)
+      if (!run) void refreshQuietly(agentId)
       return
     }
     if (about.state === 'delta') return hearDelta(agentId, about, runId, seq)
