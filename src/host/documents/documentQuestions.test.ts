@@ -44,6 +44,23 @@ describe('what the agent gets for a question', () => {
       /\n以下为全文 2\d,\d{3} 字中的 1\d,\d{3} 字\n求和、计数、比较大小、逐条列出，问到这里没有的内容，或之后再问文中其他内容时，请先按 url 读取原文件再回答\n相关文字片段：\n/,
     )
   })
+  it('holds the clauses that are named in short, and takes what is counted for none', async () => {
+    const contract = { '合同.docx': await draft('') }
+    for (const [question, ...clauses] of [
+      ['50条有什么风险', '五十'],
+      ['50条和54条', '五十', '五十四'],
+      ['第50、54条怎么约定的', '五十', '五十四'],
+      ['第50-52条怎么约定的', '五十', '五十一', '五十二'],
+      ['这里有50条数据吗？'],
+      ['把义务总结成50条'],
+    ]) {
+      const message = await ask(question!, contract)
+      const held = ['五十', '五十一', '五十二', '五十四'].filter((clause) =>
+        message.includes(`第${clause}条 一般约定，参照第四十五条\n`),
+      )
+      expect(held, question).toEqual(clauses)
+    }
+  })
   it('holds the same clause of both drafts', async () => {
     const message = await ask('两份草稿的第十一条有什么不同？', {
       '一稿.docx': await draft('提前三十日书面通知。'),
@@ -88,6 +105,22 @@ describe('what the agent gets for a question', () => {
         '\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n',
       )
     expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
+  })
+  it('holds with a clause what the other side changed there, though nobody asks for changes', async () => {
+    const change = (kind: string, text: string) => `<w:${kind} w:author="李律师"><w:r>${text}</w:r></w:${kind}>`
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+    const point = `<w:p>${run('（二）乙方迁出后')}${change('del', '<w:delText>15</w:delText>')}${change('ins', '<w:t>30</w:t>')}${run('日内无息归还。')}</w:p>`
+    const general = '条款有问题的，应当及时通知对方。'.repeat(25)
+    const contract = await makeWord(
+      [...Array(60).keys()].flatMap((at) => [
+        `第${writeChineseNumber(at + 1)}条 ${at === 4 ? '保证金' : '约定'}`,
+        `（一）${general}`,
+        ...(at === 4 ? [point] : []),
+      ]),
+    )
+    const message = await ask('保证金条款有没有问题', { '对方修订稿.docx': contract })
+    expect(message).toContain('（二）乙方迁出后30日内无息归还。')
+    expect(message).toContain('\n- 修订：第五条（二）乙方迁出后[李律师删除：15][李律师新增：30]日内无息归还。\n')
   })
   it.each([
     ['中午能喝酒吗？', '工作时间严禁饮酒。'],

@@ -5,7 +5,8 @@ import { BELOW, cutPassages, findHead, measureText, MOST_PASSAGE_LENGTH, tidyRow
 import { BOXES, COLOURS_LABEL, REVISIONS_LABEL } from '#shared/chat/namedPlaces.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 import type { WrittenWord } from './wordDocument.ts'
-import { dropHeadingSigns, placeHeadingSigns, readHeadingLevel } from './wordHeadings.ts'
+import { nameClause } from './wordRevisions.ts'
+import { dropSigns, listChanges, placeSigns, readLevel } from './wordSigns.ts'
 import { nameLines, namePages, truncate } from './documentHeadings.ts'
 import { joinPieces, writeOutCode, type CodeBefore, type PdfStyles } from './pdfCode.ts'
 import { cutLines, type PdfTextItem } from './pdfGaps.ts'
@@ -139,16 +140,40 @@ function cutSection(
 
 /** Where authors forgot to end a heading, its style goes on through their text. */
 const LONGEST_HEADING = 120
-/** Passages are called by the headings that they stand under. `signed` has the signs of Word's own ones. */
-function cutWordText(signed: string): DocumentSection[] {
-  const section = { label: 'Word 正文', text: dropHeadingSigns(signed) }
+/**
+ * Passages are called by the headings that they stand under, and what was changed in one stands behind it. `signed` has the signs of
+ * Word's own headings and of the changes.
+ */
+function cutWordText(signed: string, revisions: readonly string[]): DocumentSection[] {
+  const section = { label: 'Word 正文', text: dropSigns(signed) }
   const lines = dropLinks(section.text).split('\n')
-  const levels = signed
-    .split('\n')
-    .map((line, at) => (lines[at]!.length > LONGEST_HEADING ? undefined : readHeadingLevel(line)))
+  const signedLines = signed.split('\n')
+  const levels = signedLines.map((line, at) => (lines[at]!.length > LONGEST_HEADING ? undefined : readLevel(line)))
   const names = nameLines(lines, levels)
   const headings = new Set([...levels.keys()].filter((at) => levels[at] !== undefined))
-  return cutSection(section, (start, _last, position) => names[start] || `${section.label}（${position}）`, headings)
+  const ends: number[] = []
+  const describe = (start: number, last: number, position: number) => {
+    ends.push(last)
+    return names[start] || `${section.label}（${position}）`
+  }
+  const passages = cutSection(section, describe, headings)
+  const placed = signedLines.flatMap((line, at) =>
+    listChanges(line).map((place) => {
+      const passage = ends.findIndex((end) => end >= at)
+      return { place, passage: Math.max(0, passage), text: nameClause(revisions[place]!, lines[at]!, names[at]!) }
+    }),
+  )
+  const write = (texts: readonly string[]) =>
+    cutSection({ label: REVISIONS_LABEL, text: normalizeDocumentText(texts.join('\n')) })
+  const known = new Set(placed.map(({ place }) => place))
+  return [
+    ...passages.flatMap((passage, at) => [
+      passage,
+      ...write(placed.flatMap((change) => (change.passage === at ? change.text : []))),
+    ]),
+    // Those of notes and deleted rows.
+    ...write(revisions.filter((_, at) => !known.has(at))),
+  ]
 }
 
 /** Its rows are lines of one paragraph. */
@@ -190,8 +215,8 @@ export function describeWordDocument(
   }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
   const plain = rawText.replace(HYPHENS, (sign) => (sign === '\u2011' ? '-' : ''))
-  const signed = tidyRows(keepEmptyParagraphs(placeHeadingSigns(tellLinksOnce(plain))))
-  const written = dropHeadingSigns(signed)
+  const signed = tidyRows(keepEmptyParagraphs(placeSigns(tellLinksOnce(plain))))
+  const written = dropSigns(signed)
   // Of a scan people must hear that it holds no words, also when its pages have a letterhead.
   const body = /^(?:\[图\]|\s)*$/.test(written) ? '' : written
   const [above, below] = [
@@ -200,19 +225,17 @@ export function describeWordDocument(
   ]
   const write = ({ label, text }: DocumentSection) => (text ? [`${label}：${text}`] : [])
   const text = [...write(above), body, ...write(below)].join('\n\n')
-  const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
   const colours = { label: COLOURS_LABEL, text: normalizeDocumentText(coloured.join('\n')) }
   return {
     documentType: 'word',
     text,
     summary: text
-      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}${hasHidden ? HIDDEN_NOTE : ''}`
+      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${revisions.length > 0 ? `，改动见“${REVISIONS_LABEL}”` : ''}。` : ''}${hasHidden ? HIDDEN_NOTE : ''}`
       : '未从 Word 中提取到可读文字。',
     sections: [
       ...cutSection(above),
-      ...cutWordText(body && signed),
+      ...cutWordText(body && signed, revisions),
       ...cutSection(below),
-      ...cutSection(changes),
       ...cutSection(colours),
     ],
   }

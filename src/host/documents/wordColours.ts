@@ -43,7 +43,7 @@ function measureContrast(one: Colour, other: Colour): number {
 }
 
 /** What was pasted from web pages often has a white ground, which is none. Word's own button makes a pattern of 15 % black. */
-function readGround(properties: XmlElement | undefined): Colour | undefined {
+export function readGround(properties: XmlElement | undefined): Colour | undefined {
   const { 'w:val': pattern = '', 'w:color': dots, 'w:fill': fill } = findElement(properties, 'w:shd')?.attribs ?? {}
   const share = pattern === 'solid' ? 1 : Number(/^pct(\d+)$/.exec(pattern)?.[1] ?? 0) / 100
   const ground = mix(readColour(fill) ?? WHITE, readColour(dots) ?? BLACK, share)

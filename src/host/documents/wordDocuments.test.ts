@@ -147,6 +147,23 @@ it('tells the red and highlighted words of a corrected essay beside its text, an
       text: '[标红：某某市教育局文件]\nTechnology [标黄：is] R&D, and [标红：a number of us] like it.',
     },
   ])
+  // Writer marks words with a ground, and people mark cells. Grey code, the white words of a badge and the head of a table are design.
+  const shade = (fill: string) => `<w:shd w:val="clear" w:fill="${fill}"/>`
+  const clause = `<w:p>${run('甲方')}${run('无息退还', shade('FFFF00'))}${run('npm', shade('EEEEEE'))}${run('机密', `<w:color w:val="FFFFFF"/>${shade('C00000')}`)}</w:p>`
+  const row = (fill: string, ...cells: string[]) =>
+    `<w:tr>${cells.map((text) => `<w:tc><w:tcPr>${fill && shade(fill)}</w:tcPr><w:p>${run(text)}</w:p></w:tc>`).join('')}</w:tr>`
+  const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`
+  const evidence = table(
+    row('4472C4', '证据', '页码'),
+    row('', '合同', '1'),
+    row('FFFF00', '回单', '26'),
+    row('', '函', '28'),
+  )
+  const form = table(row('', '申请表', ''), row('FFFF99', '姓名', '王丽'), row('FFFF99', '电话', '123'))
+  expect((await read(clause, evidence, form)).sections.at(-1)).toEqual({
+    label: '标红和高亮',
+    text: '甲方[标黄：无息退还]npm机密\n[标黄：回单 | 26]',
+  })
   const handout = Array<string>(60).fill(essay)
   expect((await read(...handout)).sections.some(({ label }) => label === '标红和高亮')).toBe(false)
 })

@@ -2,6 +2,8 @@
  * What reviewers took out of a paragraph and put into it, and what somebody gave a colour there. A reader has the text as if all
  * changes were accepted, and without colours. People ask who has changed what, and what is wrong with the red words.
  */
+import { BELOW, CLAUSE_HEADING } from '#shared/chat/passages.ts'
+import { readGround } from './wordColours.ts'
 import type { WordNumber } from './wordNumbers.ts'
 import {
   findElement,
@@ -12,6 +14,7 @@ import {
   readPlain,
   readSetting,
   readTexts,
+  readWritten,
   STRUCK,
   type XmlElement,
   type XmlNode,
@@ -73,6 +76,15 @@ export function writeRevisions({ children }: XmlElement, lost = ''): string {
   return writePieces(IS_GONE.test(change) ? [{ text: readPlain(lost), change }, ...pieces] : pieces)
 }
 
+/** "（二）", "(a)", "1.", also of a point that is deleted. */
+const POINT = /^(?:\[[^：\]]*：)?\s*(?:[（(][^（()）]{1,3}[)）]|\d{1,2}[.、](?!\d)|[①-⑳])/
+/** "第五条（二）…": many clauses have a second point. `line` is where it stands, under the headings of `name`. */
+export function nameClause(revision: string, line: string, name: string): string {
+  const [clause = ''] = CLAUSE_HEADING.exec(name.split(BELOW).at(-1)!) ?? []
+  const point = revision.trimStart()
+  return POINT.test(point) && !CLAUSE_HEADING.test(line) ? clause + point : revision
+}
+
 const NEW = new Set(['w:ins', 'w:moveTo'])
 const hasOldWords = (nodes: readonly XmlNode[]): boolean =>
   nodes.some(
@@ -106,11 +118,22 @@ export function tellFormer(number: WordNumber, former: string): WordNumber {
 /** What forms have beside a name that must be filled in. */
 const STAR = /^\s*[*＊]+\s*$/
 const RED = /^[c-f].[0-3].[0-3].$/i
+/** Writer marks words with a ground of their own. Code and pasted words have pale or grey ones. */
+const LEAST_COLOUR = 0x50
+function readMarker(properties: XmlElement | undefined): string {
+  const [red = 0, green = 0, blue = 0] = readGround(properties) ?? []
+  if (Math.max(red, green, blue) - Math.min(red, green, blue) < LEAST_COLOUR) return ''
+  if (red > 0xb0 && Math.max(green, blue) < 0x40) return '标红'
+  return Math.min(red, green) > 0xb0 ? '标黄' : '高亮'
+}
 function readColour(run: XmlElement, text: string): string {
   const marker = readSetting(run, 'w:rPr', 'w:highlight') ?? 'none'
   if (STAR.test(text)) return ''
   if (marker !== 'none') return marker === 'yellow' ? '标黄' : '高亮'
-  return RED.test(readSetting(run, 'w:rPr', 'w:color') ?? '') ? '标红' : ''
+  const ink = readSetting(run, 'w:rPr', 'w:color') ?? ''
+  // White words on a ground are the heads of a design.
+  const ground = /^f{6}$/i.test(ink) ? '' : readMarker(findElement(run, 'w:rPr'))
+  return ground || (RED.test(ink) ? '标红' : '')
 }
 
 export interface ColouredText {
@@ -131,6 +154,37 @@ export function writeColours(paragraph: XmlElement): ColouredText | undefined {
   const worded = pieces.filter(({ text }) => text.trim())
   if (!worded.some(({ change }) => change)) return undefined
   return { text: writePieces(pieces), isWhole: worded.every(({ change }) => change) }
+}
+
+const readCell = (cell: XmlElement) =>
+  listNearest(cell, 'w:p')
+    .flatMap(({ children }) => listPieces(children, ''))
+    .map(({ text, change }) => (IS_GONE.test(change) ? '' : text))
+    .join('')
+
+/**
+ * "[标黄：交接确认书 | P26-27]": rows with yellow or red cells. Heads of tables are coloured as well, and so are the labels of a form,
+ * in most of its rows.
+ */
+export function writeColouredRows(table: XmlElement): ColouredText[] {
+  const rows = listNearest(table, 'w:tr').map((row) =>
+    listNearest(row, 'w:tc').map((cell) => {
+      const marker = readMarker(findElement(cell, 'w:tcPr'))
+      return { cell, change: marker === '高亮' ? '' : marker }
+    }),
+  )
+  const ofHead = new Set(rows[0]?.map(({ change }) => change))
+  const marked = rows.filter((cells) =>
+    cells.some(({ cell, change }) => change && !ofHead.has(change) && readWritten([cell]).trim()),
+  )
+  if (marked.length > rows.length / 2) return []
+  return marked.map((cells) => {
+    const pieces = cells.flatMap(({ cell, change }, at): Piece[] => [
+      ...(at > 0 ? [{ text: ' | ', change: cells[at - 1]!.change === change ? change : '' }] : []),
+      { text: readCell(cell), change },
+    ])
+    return { text: writePieces(pieces), isWhole: false }
+  })
 }
 
 /** Where there is more of it, colours are how a document looks. */

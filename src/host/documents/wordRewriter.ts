@@ -12,7 +12,7 @@ import {
   writeSymbol,
   writeTick,
 } from './wordObjects.ts'
-import { tellFormer, writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
+import { tellFormer, writeColouredRows, writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
 import { fillRow, hasColumns, writeCell, writeTable } from './wordTables.ts'
 import {
   findElement,
@@ -48,6 +48,8 @@ export interface Surroundings {
   /** Questions that point at underlined words. */
   asksForLines?: boolean
   signHeading?: (properties: XmlElement) => string
+  /** By its place among the revisions. */
+  signChange?: (place: number) => string
   writeNote?: (reference: XmlElement) => XmlNode[]
 }
 
@@ -58,6 +60,7 @@ export function createRewriter({
   openPart,
   asksForLines = false,
   signHeading = () => '',
+  signChange = () => '',
   writeNote = () => [],
 }: Surroundings) {
   const revisions: string[] = []
@@ -66,11 +69,19 @@ export function createRewriter({
   let joined: XmlNode[] = []
   /** The number that the first words of a paragraph had. */
   let former = ''
+  /** The signs of changes that stand before no text yet: those of a table stand before all of it. */
+  let changes = ''
   /** What the field says that is being read. */
   let instruction = ''
   let links = createLinks()
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
     nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
+
+  function takeChanges(): string {
+    const signs = changes
+    changes = ''
+    return signs
+  }
 
   /** A preview draws its points itself. */
   function writeLabel({ text, level, needsIndent }: WordNumber, isInRow: boolean): string {
@@ -99,7 +110,8 @@ export function createRewriter({
     joinLines(element)
     if (isText) keepDeletedNotes(element)
     const revised = isText ? writeRevisions(element, isJoined || isBegun ? ownFormer : '') : ''
-    if (revised) revisions.push(readPlain(label) + revised)
+    if (revised) changes += signChange(revisions.push(readPlain(label) + revised) - 1)
+    const signs = isInRow || isJoined ? '' : takeChanges()
     const colours = isText ? writeColours(element) : undefined
     if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
     const before = joined
@@ -112,16 +124,18 @@ export function createRewriter({
     if (isJoined) joined = words
     const isHeading = isText && !isInRow && properties && readWritten(words).trim() !== ''
     const sign = isHeading ? signHeading(properties) : ''
-    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(sign + label), ...words]
+    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(sign + signs + label), ...words]
     return isJoined ? [] : [element]
   }
 
   function rewriteTable(element: XmlElement, isInRow: boolean): XmlNode[] {
     const isTable = hasColumns(element)
+    coloured.push(...writeColouredRows(element))
     element.children = rewriteAll(element.children, isInRow || isTable)
-    return isTable || isInRow
-      ? [writeTable(element, isInRow)]
-      : listNearest(element, 'w:tc').flatMap((cell) => cell.children)
+    if (!isTable && !isInRow) return listNearest(element, 'w:tc').flatMap((cell) => cell.children)
+    const table = writeTable(element, isInRow)
+    if (!isInRow) table.children.unshift(...makeRun(takeChanges()))
+    return [table]
   }
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
@@ -214,6 +228,7 @@ export function createRewriter({
     /** With `targets` it tells where links lead. */
     rewrite: (tree: XmlTree, isInRow = false, targets?: ReadonlyMap<string, string>) => {
       links = createLinks(targets)
+      changes = ''
       tree.children = rewriteAll(tree.children, isInRow)
       // Some programs put equations between the paragraphs.
       joinEquations(tree.children)

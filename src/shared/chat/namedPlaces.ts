@@ -82,8 +82,10 @@ function countSheetNames(label: string, asked: string): number {
   return numbered.filter((word) => askedNumbers.includes(word)).length
 }
 
-const isAskedByKind = (label: string, question: string) =>
-  ASKS_FOR.get(label.replace(/（\d+）$/, ''))?.test(question) === true
+const readKind = (label: string) => label.replace(/（\d+）$/, '')
+const isAskedByKind = (label: string, question: string) => ASKS_FOR.get(readKind(label))?.test(question) === true
+export const isRevision = (chunk?: DocumentChunk): boolean =>
+  chunk !== undefined && readKind(chunk.label) === REVISIONS_LABEL
 
 /** The words of the clause need room, too. */
 const MOST_REVISIONS = 3
@@ -105,7 +107,7 @@ export function findRevisions(
     'gm',
   )
   return [...chunks.keys()]
-    .filter((at) => chunks[at]!.label.startsWith(REVISIONS_LABEL) && isAskedByKind(chunks[at]!.label, question))
+    .filter((at) => isRevision(chunks[at]) && isAskedByKind(chunks[at]!.label, question))
     .map((at) => ({ at, count: numbers.length > 0 ? (chunks[at]!.text.match(line)?.length ?? 0) : 0 }))
     .toSorted((one, other) => other.count - one.count)
     .slice(0, MOST_REVISIONS)

@@ -2,7 +2,7 @@
 import { keepBestRows } from './askedRows.ts'
 import { listContents } from './documentContents.ts'
 import { findBest, listRows, readRow, scoreRows, type Row, type ScoredRow } from './documentRows.ts'
-import { findNamedPlaces, findRevisions } from './namedPlaces.ts'
+import { findNamedPlaces, findRevisions, isRevision } from './namedPlaces.ts'
 import { scoreNumberedParts } from './numberedParts.ts'
 import { findParts, writeAlike } from './partNumbers.ts'
 import { BELOW, isGroupRow } from './passages.ts'
@@ -208,6 +208,10 @@ export function selectRelevantChunks(
     query || changed.size > 0
       ? scoreAll(documentChunks, query, terms, changed)
       : { scores: documentChunks.map(() => 0), scoredRows: documentChunks.map(() => []) }
+  // What was changed in a passage stands behind it, and must go along: a proposal would read as agreed.
+  for (const [at, chunk] of documentChunks.entries())
+    if (at > 0 && isRevision(chunk) && !isRevision(documentChunks[at - 1]))
+      scores[at] = Math.max(scores[at]!, scores[at - 1]!)
   // "王丽12月迟到了几次": of the sheet of that month, her rows are meant.
   const least = Math.floor(Math.max(...scores) / NAMED_WEIGHT) * NAMED_WEIGHT
   const meantRows = scoredRows.map((each, at) => (scores[at]! < least ? [] : each))

@@ -39,13 +39,36 @@ function writeClause([whole, number, unit, foreign]: readonly (string | undefine
   return `第${readNumber(number)}${unit}`
 }
 
+const NUMBER = String.raw`(?:[\d０-９]{1,3}|[零〇一二三四五六七八九十百]{1,7})`
+const TO = String.raw`\s?[-\u2010-\u2015~～到至]\s?`
+const CLAUSES = String.raw`${NUMBER}(?:\s?条?(?:${TO}|\s?(?:[、和与及跟或]|以及)\s?)第?\s?${NUMBER})*\s?条`
+/** Without "第", "25条有什么风险" names a clause, while "25条数据", "总结成5条" and "再给我3条" count something. */
+const COUNTS = String.raw`[\w.\-~～到至、成出结写列给找选共有这那哪前后每约了过几我来想换再提加]`
+const IS_ASKED = String.raw`\s?(?:$|[^\p{L}\d]|[的和与及跟或没是怎吗呢]|有[没什问哪风]|不[是对行合]|如何|规定|约定|什么|写[了的得明]|说[了的]|里[的面有]|中[的有]|[要能]不?[改删]|可[以不]|对[我方甲乙]|合[理法]|改[成为])`
+const NAMED_CLAUSES = new RegExp(String.raw`第\s?${CLAUSES}|(?<!${COUNTS})(?=\d)${CLAUSES}(?=${IS_ASKED})`, 'gu')
+const NEXT_CLAUSE = new RegExp(`(${TO})?第?\\s?(${NUMBER})`, 'g')
+const MOST_CLAUSES = 20
+/** "第25-27条" are three, and "第25、26条" two. */
+const nameClauses = (query: string): string =>
+  query.replace(NAMED_CLAUSES, (found) => {
+    const numbers: number[] = []
+    for (const [, to, written] of found.matchAll(NEXT_CLAUSE)) {
+      const number = readNumber(written!)
+      const before = to ? numbers.at(-1)! : number
+      const isRange = number > before && number - before < MOST_CLAUSES
+      for (let next = isRange ? before + 1 : number; next <= number; next += 1) numbers.push(next)
+    }
+    return numbers.map((number) => `第${number}条`).join('')
+  })
+
 const COUNT = String.raw`第\s?([\d０-９]{1,3}|[一二三四五六七八九十]{1,3})\s?`
 /** "第五章第二节第三条", which a standard prints as 5.2.3. */
 const NESTED_CLAUSE = new RegExp(`${COUNT}章[\\s，,的]*${COUNT}[节条](?:[\\s，,的]*${COUNT}[条款])?`, 'g')
 const joinClause = ([, ...counts]: readonly string[]) => counts.filter(Boolean).map(readNumber).join('.')
 
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
-export function extractSearchTerms(query: string): string[] {
+export function extractSearchTerms(question: string): string[] {
+  const query = nameClauses(question)
   const clauses = new Set([
     ...[...query.matchAll(NESTED_CLAUSE)].map(joinClause),
     ...[...dropParts(query).matchAll(CLAUSE)].map(writeClause),
