@@ -94,9 +94,14 @@ it('a turn with its documents, read in another browser', async () => {
     expect(await reader.title()).toBe('经营复盘 滨江店慢在哪一步？ - quelvar')
     expect(await reader.content()).not.toMatch(/\[\[|早上好/)
     expect(await reader.content()).not.toContain(machine.home)
-    const letter = await reader.getByRole('link', { name: '提醒.docx' }).getAttribute('href')
-    expect(new URL(letter!).origin).toBe(new URL(address).origin)
-    expect(await reader.evaluate(async (url) => (await fetch(url)).text(), letter!)).toBe('a letter')
+    const saving = reader.waitForEvent('download')
+    await reader.getByRole('link', { name: '提醒.docx' }).click()
+    const letter = await saving
+    expect(new URL(letter.url()).origin).toBe(new URL(address).origin)
+    expect([letter.suggestedFilename(), fs.readFileSync(await letter.path(), 'utf8')]).toEqual([
+      '提醒.docx',
+      'a letter',
+    ])
     await reader.getByText('~/账本.pdf').waitFor()
     expect(await readChart(reader)).toBe(20)
 

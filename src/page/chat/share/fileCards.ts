@@ -25,6 +25,9 @@ const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_F
         loading="lazy"
     /></span>`
 
+/** Browsers show no such document. Its address has letters and digits alone, and would give "file-28f0b134.docx". */
+const IS_KEPT = /\.(?:docx|xlsx?)$/i
+
 /** `block`: on a line of its own. A document that the page can show opens there; any other one, and without scripts all, by its address. */
 export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
@@ -36,6 +39,7 @@ export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false 
     rel="noopener noreferrer"
     title="${name}"
     aria-label="${name}"
+    ${IS_KEPT.test(name) && html` download="${name}"`}
     ${previewId !== '' && html` data-share-preview-id="${previewId}"`}
     >${previewId ? drawCard(file, 'preview', '点击预览') : drawCard(file, 'download', '点击打开')}</a
   >`
