@@ -67,6 +67,8 @@ export function createGatewayInMemory(
   let count = 0
   let isUp = true
   let hasChannelsAt = 0
+  /** When the last request arrives that is on its way. */
+  let allArrivedAt = 0
   /** Raised by a death: whatever was at work then writes no more. */
   let life = 0
   const known = new Set<string>()
@@ -126,9 +128,10 @@ export function createGatewayInMemory(
     if (mine !== life) return
     if ('diskIsFull' in run.steps[0]!) return end('error', { errorMessage: 'the disk is full' }, 'failed')
     store(session, run.question)
+    run.textPlace = session.stored.length
     for (const step of run.steps) {
       if ('text' in step) {
-        if (!run.text) run.textPlace = session.stored.length
+        if (!run.text && run.isAsked) run.textPlace = session.stored.length
         for (const piece of step.text.match(/.{1,9}/g)!) {
           run.text += piece
           chat('delta', { deltaText: piece, message: { role: 'assistant', content: said(), timestamp: now() } })
@@ -304,8 +307,9 @@ export function createGatewayInMemory(
     async function open(): Promise<void> {
       if (line || isOpening || !isAlive()) return
       isOpening = true
+      // What has left on the line before comes first.
       await new Promise((resolve) => {
-        setTimeout(resolve, 20 + dice.below(300))
+        setTimeout(resolve, Math.max(20 + dice.below(300), allArrivedAt - Date.now()))
       })
       isOpening = false
       if (!isAlive()) return
@@ -372,18 +376,17 @@ export function createGatewayInMemory(
           waiting.add(fail)
           const agentId = String(params.sessionKey ?? params.key).split(':')[1] ?? ''
           // What has left arrives, also when the line breaks behind it.
-          setTimeout(
-            () => {
-              if (!isUp) return
-              const answer = JSON.parse(JSON.stringify(methods[method]!(agentId, params))) as object
-              if (line === at)
-                deliver(() => {
-                  waiting.delete(fail)
-                  resolve(answer)
-                })
-            },
-            dice.below(dice.is(0.1) ? 900 : 15),
-          )
+          const [ms, sentIn] = [dice.below(dice.is(0.1) ? 900 : 15), life]
+          allArrivedAt = Math.max(allArrivedAt, Date.now() + ms)
+          setTimeout(() => {
+            if (life !== sentIn) return
+            const answer = JSON.parse(JSON.stringify(methods[method]!(agentId, params))) as object
+            if (line === at)
+              deliver(() => {
+                waiting.delete(fail)
+                resolve(answer)
+              })
+          }, ms)
         }),
       on: (event: string, hear: (payload: unknown, seq: number, event: string) => void) =>
         void listeners.set(event, [...(listeners.get(event) ?? []), hear]),

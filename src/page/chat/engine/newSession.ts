@@ -31,7 +31,7 @@ export function createNewSession(
   } = context
   const startingNewAgentChatSessionAgents = reactive(new Set<string>())
 
-  async function resetSession(agentId: string): Promise<SessionMeta> {
+  async function resetSession(agentId: string): Promise<void> {
     const known = of(agentId)
     const sessionKey =
       known.sessionKey || (await readSessionMeta(agentId, { force: false }, '读取当前会话失败')).sessionKey
@@ -54,20 +54,24 @@ export function createNewSession(
       exists: true,
       updatedAt: readNumber(entry.updatedAt) || Date.now(),
     }
+    // At once: what is heard from here on belongs to the new session.
+    tell(agentId, { kind: 'session-began', at: Date.now(), meta: fresh })
     try {
       const meta = await readSessionMeta(agentId, { force: true }, '开启新会话失败')
       // A store that is still being written tells of the old session.
-      return differ(meta.sessionId, fresh.sessionId)
-        ? fresh
-        : {
-            ...meta,
-            sessionKey: meta.sessionKey || fresh.sessionKey,
-            sessionId: meta.sessionId || fresh.sessionId,
-            storePath: meta.storePath || fresh.storePath,
-          }
+      if (differ(meta.sessionId, fresh.sessionId)) return
+      tell(agentId, {
+        kind: 'opened',
+        at: Date.now(),
+        meta: {
+          ...meta,
+          sessionKey: meta.sessionKey || fresh.sessionKey,
+          sessionId: meta.sessionId || fresh.sessionId,
+          storePath: meta.storePath || fresh.storePath,
+        },
+      })
     } catch (error) {
       console.warn('[quelvar] failed to read the new session:', error)
-      return fresh
     }
   }
 
@@ -95,8 +99,7 @@ export function createNewSession(
     startingNewAgentChatSessionAgents.add(agentId)
     connection.clearGatewayError({ force: true })
     try {
-      const meta = await resetSession(agentId)
-      tell(agentId, { kind: 'session-began', at: Date.now(), meta })
+      await resetSession(agentId)
       await forgetReferences(agentId)
       await showEarlierSession(agentId)
       await refreshQuietly(agentId)

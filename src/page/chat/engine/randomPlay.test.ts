@@ -25,12 +25,14 @@ const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
  * message that came back is answered after all; words of a run that is over come late; the window is lost under a reply, and the next
  * message follows at once; the gateway dies while its agent says that there is nothing to say; a page that is gone gets an answer
  * late; what somebody else asked is stopped before anybody told its run; the end of what the gateway did by itself goes unheard;
- * the newest messages begin in the middle of that; and a long answer to a phone follows one that the page didn't see to its end. Only
- * plain words are sent.
+ * the newest messages begin in the middle of that; a long answer to a phone follows one that the page didn't see to its end; a phone
+ * asks just after a new session began; the window is lost under a reply that goes on for long, or that fails later; a new session
+ * begins unheard under a reply, or just after its tools; and the chat is loaded anew while an older page is read. Only plain words are
+ * sent.
  */
 const RARE_SEEDS = [
   1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474, 4000384, 11000482, 11000929,
-  8102164, 32011018, 32016805, 32031389,
+  8102164, 32011018, 32016805, 32031389, 32019096, 34019669, 41000417, 41003403, 41005900, 42003713,
 ]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
@@ -124,6 +126,8 @@ const readRecord = (sent: Sent) => (record: Stored) => {
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
 function readTranscript({ stored, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
   const read = readRecord(sent)
+  const findCut = (text: string) =>
+    shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
   let isAsked = true
   const records = stored.map((record) => {
     const { role, content, idempotencyKey } = record.message
@@ -139,13 +143,16 @@ function readTranscript({ stored, lost }: Transcript, sent: Sent, shown: readonl
     }
   })
   // What a task told while the agent was at work on an answer stands below that.
-  const ordered = records.reduce<typeof records>((before, record) => {
+  const ordered = records.reduce<typeof records>((before, record, index) => {
     const last = before.findLastIndex(({ lines, isResult }) => lines.length > 0 && !isResult)
-    const goesOn = !record.isQuestion && !record.isResult && before[last]?.isEnd === false
+    const isCut = lost.some(({ end, text }) => last < end && end <= index && findCut(text) >= 0)
+    const goesOn = !isCut && !record.isQuestion && !record.isResult && before[last]?.isEnd === false
     return before.toSpliced(goesOn ? last + 1 : before.length, 0, record)
   }, [])
-  const cuts = lost.flatMap(({ place, end, text }) => {
-    const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
+  const cuts = lost.flatMap(({ place: begun, end, text }) => {
+    const last = ordered.slice(0, begun).findLastIndex(({ isResult }) => !isResult)
+    const place = ordered[last]?.isEnd === false ? last + 1 : begun
+    const seen = findCut(text)
     // The result of a task that came in the middle of it may stand on either side.
     const before = ordered
       .slice(place, end)

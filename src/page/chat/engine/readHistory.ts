@@ -37,6 +37,7 @@ function takeUnstoredText(now: Conversation, stored: Messages, at: number): Page
       renderKey: id,
     }),
     unfinished: true,
+    sessionId: now.sessionId,
   }
 }
 
@@ -130,7 +131,9 @@ export function readHistory(before: Conversation, event: HistoryEvent, at: numbe
   const isLiveOver =
     hasRunEnded ||
     (!run &&
-      ((hasActiveRun === false && isLateEnough) || areLiveToolEntriesCommitted(event.messages, now.liveToolEntries)))
+      (isNewSession ||
+        (hasActiveRun === false && isLateEnough) ||
+        areLiveToolEntriesCommitted(event.messages, now.liveToolEntries)))
 
   const { messages: stretch, pending } = acknowledge(carrySources(event.messages, now.messages), now.pending)
   // What is known goes on as far as the new messages reach back. Where they don't meet, a hole would open.
@@ -165,6 +168,8 @@ export function readHistory(before: Conversation, event: HistoryEvent, at: numbe
   // The run is over, and the tool at work belongs to somebody else's.
   const isOtherAtWork = hasActiveRun === true && !isTurnOver(raw)
   const endedRuns = rememberStored(now.endedRuns, storedRuns, at)
+  // A new session that began elsewhere, such as on a phone, leaves behind a run whose tool may go on for a while.
+  const howEnded = terminal ? { isStored: true } : isNewSession ? { isAborted: true, isPast: true } : undefined
   return {
     ...meta,
     currentNextCursor,
@@ -190,7 +195,7 @@ export function readHistory(before: Conversation, event: HistoryEvent, at: numbe
     ...(hasRunEnded && {
       run: undefined,
       awaitsIntro: false,
-      ...(terminal && rememberEnd({ endedRuns }, run.runId, at, { isStored: true })),
+      ...(howEnded && rememberEnd({ endedRuns }, run.runId, at, howEnded)),
     }),
     ...(isLiveOver && { liveToolEntries: [], chatStreamSegments: [] }),
   }

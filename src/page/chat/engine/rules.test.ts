@@ -198,12 +198,17 @@ test('in a session that all agents share, events belong to whoever runs them', (
   ])
 })
 
-test('nothing of a run comes into the session after it', () => {
-  const next = play(
-    running,
-    { kind: 'stopped', runId: 'r' },
-    { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } },
-  )
+test.each<[string, Told[]]>([
+  [
+    'begun here',
+    [
+      { kind: 'stopped', runId: 'r' },
+      { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } },
+    ],
+  ],
+  ['begun on a phone', [history(running, [], { sessionId: 's2', hasActiveRun: false })]],
+])('nothing of a run comes into the session after it, %s', (_, events) => {
+  const next = play(running, ...events)
   const late: Told = {
     kind: 'ended',
     by: 'chat',

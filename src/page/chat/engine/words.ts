@@ -112,7 +112,10 @@ function findStored(
   const messages = stored.slice(turn.start, turn.end)
   const find = () => {
     const last = messages.findLastIndex((message) => isRenderableAssistantFinal(message) || message.failure)
-    if (isOver && last > messages.findLastIndex(({ toolKind }) => toolKind !== '')) return last
+    const first = messages.findIndex(tells)
+    // A turn that failed later on, without another word, has it before its calls.
+    if (isOver && last > messages.findLastIndex(({ toolKind }) => toolKind !== ''))
+      return messages[last]!.text === '' && first >= 0 ? first : last
     if (word.optimisticFinal)
       return findAuthoritativeFinalForOptimistic(messages, word, {
         // Before its calls are stored, the reply isn't either. Times, between which the machine may have slept, prove nothing.
@@ -122,7 +125,7 @@ function findStored(
         maxTimestampDeltaMs: 0,
         clockSkewMs: Infinity,
       })
-    return messages.findIndex(tells)
+    return first
   }
   const place = find()
   return place < 0 ? -1 : turn.start + place
@@ -178,7 +181,8 @@ export function settleWords(
     )
     const end = turn?.end ?? (next < 0 ? undefined : next)
     // It belongs further back than these messages reach, where the history has it.
-    if (!turn && (isWhole ? askedBy : word.timestamp) < (stored[0]?.timestamp ?? 0)) return []
+    const latest = isWhole ? askedBy : word.timestamp - ASKED_WITHIN_MS
+    if (!turn && latest < (stored[0]?.timestamp ?? 0)) return []
     // What a scheduled task or a later look of the agent's own told may have come long after the reply was cut off.
     const last = stored
       .slice(0, end)
