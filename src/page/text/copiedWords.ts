@@ -155,11 +155,21 @@ function markQuotations(marked: Element): void {
   }
 }
 
+/** Between two scenes. What is selected up to a line ends before it. */
+function writeLines(marked: Element): void {
+  for (const line of marked.querySelectorAll('hr:not(:first-child, :last-child)')) {
+    const sign = marked.ownerDocument.createElement('p')
+    sign.textContent = '---'
+    line.replaceWith(sign)
+  }
+}
+
 /** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 export function readMarkedText(copied: Element): string {
   const marked = copied.cloneNode(true) as HTMLElement
   writePlacedSigns(marked)
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
+  writeLines(marked)
   markPoints(marked)
   indentMarks(marked, ' ')
   writeRows(marked)

@@ -225,6 +225,14 @@ it('an answer is copied as words with the marks of what it quotes and lists', ()
   getSelection()!.selectAllChildren(words)
   const text = catchCopy(words, copyPassage).get('text/plain')!
   expect(text.replace(/\s/g, '')).toBe('>Canyoudo$3.05?No.-FOB-CIF')
+  words.innerHTML = renderChatMarkdown('灯灭了。\n\n* * *\n\n第二天早晨，雨停了。\n\n---')
+  getSelection()!.selectAllChildren(words)
+  expect(catchCopy(words, copyPassage).get('text/plain')!.trim().split(/\s+/)).toEqual([
+    '灯灭了。',
+    '---',
+    '第二天早晨，雨停了。',
+  ])
+  words.innerHTML = renderChatMarkdown('> Can you do $3.05?')
   getSelection()!.selectAllChildren(words.querySelector('blockquote')!)
   expect(catchCopy(words, copyPassage).get('text/plain')!.trim()).toBe('Can you do $3.05?')
 })

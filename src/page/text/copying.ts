@@ -20,7 +20,7 @@ function dropControls(copied: Element): void {
 }
 
 const readText = (copied: Element): string =>
-  copied.querySelector('s, sup, sub, blockquote, li, [role="list"], table')
+  copied.querySelector('s, sup, sub, hr, blockquote, li, [role="list"], table')
     ? readMarkedText(copied)
     : copied.ownerDocument.getSelection()!.toString()
 
