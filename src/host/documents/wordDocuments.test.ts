@@ -364,10 +364,11 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
       )
       .join(run(text('；')))}</w:p>`,
     `<w:p>${run(text('600'), '<w:sym w:font="宋体" w:char="00D7"/>', text('300'), '<w:sym w:font="Arial" w:char="F0B1"/>', text('2'))}</w:p>`,
+    `<w:p>${run(text('0.10 '))}<w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr>${text('\uf06d')}</w:r>${run(text('g/mL'))}</w:p>`,
     `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
   ])
   expect((await parse('a.docx', word)).data!.text).toBe(
-    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；⑫；(a&b)/2 ³√(x)；\n\n600×300±2\n\n盖章处',
+    '𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；⑫；(a&b)/2 ³√(x)；\n\n600×300±2\n\n0.10 μg/mL\n\n盖章处',
   )
 })
 

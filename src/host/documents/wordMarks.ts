@@ -53,10 +53,9 @@ export function markSymbols(run: XmlElement): void {
     isElement(node) && node.name === 'w:t'
       ? (readTexts(node).match(/&[^;]+;|./gsu) ?? []).flatMap((part) => {
           const sign = readPlain(part)
-          return FONT_SIGN.test(sign)
-            ? parseXml(`<w:sym w:font="${font}" w:char="${sign.charCodeAt(0).toString(16).padStart(4, '0')}"/>`)
-                .children
-            : makeText(part)
+          // The reader knows "F06D", as Word writes it, and no "f06d".
+          const code = sign.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')
+          return FONT_SIGN.test(sign) ? parseXml(`<w:sym w:font="${font}" w:char="${code}"/>`).children : makeText(part)
         })
       : [node],
   )

@@ -70,10 +70,12 @@ const FIGURE = /^([-+(]*)([\d,]+)(\.\d+)?(?:(e[-+]?\d+)|\s*(%?))\)?$/i
 function addFigure(cell: Element, words: string): void {
   const [, sign = '', whole = '', part = '', power, percent = ''] = FIGURE.exec(words) ?? []
   // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
-  if (power) {
+  if (power && part.length === 3) {
     setValue(cell, sign, whole + part + power)
     return setFormat(cell, { calc: '0.00E+00' })
   }
+  // Writer would make "1.23E-02" of "1.234e-2", which was measured more exactly.
+  if (power) return cell.setAttribute('sdnum', '1033')
   const isPlain = !sign.includes('(') && !percent
   // A German Calc would take "12,345" for 12.345. "1.234" may be a German's 1234.
   cell.setAttribute('sdnum', /^-?[1-9]\d{0,2}\.\d{3}$/.test(words) ? '0' : '1033')

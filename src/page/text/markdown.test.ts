@@ -270,6 +270,7 @@ it.each([
   'Wir kommen:\n~~~~~✂~~~~~\nKind: ____',
   '国家统计局[1](修订前1.5%)，降幅约12%[2](第3.2节)，老周[停顿](约3.5秒)说，[女工](1965.8—2026.1)[注4](p.112)[6](2026/1/17)[录音](03:12)',
   '[副歌](×2)\n[Chorus](x2)',
+  '[Ca²⁺](mmol/L)，[NH₃](μg/L) = 35，[运费](元/吨)',
   '欢迎，__USER_NAME__！还剩__COUNT__天',
   String.raw`msgstr "\"是\"和\'否\'"`,
   '* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.',

@@ -135,6 +135,9 @@ function useQuickTables({ block }: MarkdownIt): void {
  */
 const IS_ADDRESS =
   /^(?:tel:|[a-z][a-z\d+.-]*:(?!\d)|[./~#?\\]|[a-z]:[\\/]|www\.)|[\\/](?!\d+(?:\D|$))|\.[a-z]\w{0,7}(?:[:?#/]|$)|^[a-z_-]*$/i
+/** "[Ca²⁺](mmol/L)", "[单价](元/吨)" */
+const IS_UNIT =
+  /^(?:[\p{L}%‰]{1,5}\/(?:[μµmdk]?[Llg]|mol|h|min|s|d|[cm]?m[²³]?|㎡)|万?[元次人个台件吨]\/\p{Script=Han}{1,2})$/u
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
@@ -159,7 +162,9 @@ function createParser(): MarkdownIt {
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is
   // read, and "[副歌](×2)" how often it is sung.
-  parser.validateLink = (address) => /^file:/i.test(address) || (isAllowed(address) && IS_ADDRESS.test(address))
+  parser.validateLink = (address) =>
+    /^file:/i.test(address) ||
+    (isAllowed(address) && IS_ADDRESS.test(address) && !IS_UNIT.test(decodeLeniently(address)))
   // "A. is    B. are": what stands apart on a worksheet stays apart.
   const drawText = renderer.rules.text!
   renderer.rules.text = (tokens, index, ...rest) => {
