@@ -70,7 +70,7 @@ const FIGURE = /^([-+(]*)([\d,]+)(\.\d+)?(?:(e[-+]?\d+)|\s*(%?))\)?$/i
 function addFigure(cell: Element, words: string): void {
   const [, sign = '', whole = '', part = '', power, percent = ''] = FIGURE.exec(words) ?? []
   // "8.5E-04" as text would be missing in an average. "1E5" may be a code.
-  if (power && part.length === 3) {
+  if (power && (part.length === 3 || sign.includes('('))) {
     setValue(cell, sign, whole + part + power)
     return setFormat(cell, { calc: '0.00E+00' })
   }
