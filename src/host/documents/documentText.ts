@@ -171,7 +171,7 @@ function cutWordText(signed: string, revisions: readonly string[]): DocumentSect
       passage,
       ...write(placed.flatMap((change) => (change.passage === at ? change.text : []))),
     ]),
-    // Those of notes and deleted rows.
+    // Those of notes.
     ...write(revisions.filter((_, at) => !known.has(at))),
   ]
 }

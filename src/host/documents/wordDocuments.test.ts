@@ -721,3 +721,26 @@ it('numbers notes as Word does, by sections with their own signs, and tells dele
     '（注：丁）',
   ])
 })
+
+it('tells of what somebody changed in a table the whole row, behind the passage that holds it', async () => {
+  const mark = (kind: string) => `<w:${kind} w:author="王"/>`
+  const change = (kind: string, text: string) => `<w:${kind} w:author="王"><w:r>${text}</w:r></w:${kind}>`
+  const [gone, come] = [
+    (text: string) => change('del', `<w:delText>${text}</w:delText>`),
+    (text: string) => change('ins', `<w:t>${text}</w:t>`),
+  ]
+  const row = (cells: string[], looks = '') =>
+    `<w:tr><w:trPr>${looks}</w:trPr>${cells.map((text) => `<w:tc><w:p>${text.startsWith('<') ? text : `<w:r><w:t>${text}</w:t></w:r>`}</w:p></w:tc>`).join('')}</w:tr>`
+  const rows = Array.from({ length: 150 }, (_, at) =>
+    row([`DN${at}-PN16`, '50', at === 120 ? gone('4周') + come('6周') : '6周']),
+  )
+  rows.push(row(['旧', '20', '4周'].map(gone), mark('del')), row(['新', '50', '8周'].map(come), mark('ins')))
+  const { sections } = (await parse('价.docx', await makeWord([`<w:tbl>${rows.join('')}</w:tbl>`]))).data!
+  const told = sections.flatMap(({ label, text }, at) =>
+    label === '修订' ? [{ text, before: sections[at - 1]!.text }] : [],
+  )
+  expect(told.map(({ text }) => text).join('\n')).toBe(
+    'DN120-PN16 | 50 | [王删除：4周][王新增：6周]\n[王删除：旧 | 20 | 4周]\n[王新增：新 | 50 | 8周]',
+  )
+  expect(told[0]!.before).toContain('DN120-PN16\t50\t6周')
+})

@@ -28,7 +28,7 @@ const TEXTS = new Set(['w:t', 'w:delText'])
 /** Settings, what stands there twice, and the paragraphs of a text box, which tell their own. */
 const ASIDE = new Set(['w:pPr', 'w:rPr', 'mc:Fallback', 'w:p'])
 
-interface Piece {
+export interface Piece {
   text: string
   /** "王律师删除"; empty for what stayed. */
   change: string
@@ -49,7 +49,7 @@ const shorten = (text: string) =>
   text.length > LONGEST_PART ? `${text.slice(0, LONGEST_PART / 2)}…${text.slice(-LONGEST_PART / 2)}` : text
 
 /** Word cuts one change into many. */
-function writePieces(pieces: readonly Piece[]): string {
+function writePieces(pieces: readonly Piece[], shortenText = shorten): string {
   const joined: Piece[] = []
   for (const piece of pieces) {
     const last = joined.at(-1)
@@ -58,22 +58,68 @@ function writePieces(pieces: readonly Piece[]): string {
   }
   return joined
     .map(({ text, change }) => {
-      const told = IS_GONE.test(change) ? text : shorten(text)
+      const told = IS_GONE.test(change) ? text : shortenText(text)
       return change ? `[${change}：${told}]` : told
     })
     .join('')
 }
 
+export const readPieces = ({ children }: XmlElement): Piece[] => listPieces(children, '').filter(({ text }) => text)
+/** Writer puts a joiner into empty rows that are deleted. */
+const IS_SEEN = /[^\s\u200d]/
+const areChanged = (pieces: readonly Piece[]) =>
+  pieces.some(({ text, change }) => change && change !== STRUCK && IS_SEEN.test(text))
+
+/** `lost` is the number that a clause had which no longer stands by itself, or a row that is deleted. */
+export function tellLost(pieces: readonly Piece[], lost: string): readonly Piece[] {
+  const { change = '' } = pieces[0] ?? {}
+  return IS_GONE.test(change) || pieces.length === 0 ? [{ text: readPlain(lost), change }, ...pieces] : pieces
+}
+
+/** "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. */
+export const writeRevisions = (pieces: readonly Piece[], lost: string): string =>
+  areChanged(pieces) ? writePieces(tellLost(pieces, lost)) : ''
+
+const GAP = ' | '
+/** What is between two parts that somebody changed belongs to the change. */
+const joinParts = (parts: readonly (readonly Piece[])[], gap: string): Piece[] =>
+  parts.flatMap((pieces, at) => {
+    const [before, after] = [parts[at - 1]?.at(-1)?.change, pieces[0]?.change]
+    return [...(at > 0 ? [{ text: gap, change: (before === after && after) || '' }] : []), ...pieces]
+  })
+
+/** Some hold the whole text of a contract. */
+const LONGEST_CELL = 400
+export interface RevisedCell {
+  /** Those that it had as well. */
+  paragraphs: readonly (readonly Piece[])[]
+  /** What it says as a part of the cell above. */
+  merged: string
+}
+
 /**
- * "付款期限为[王律师删除：三十][王律师新增：十]日"; empty when nobody changed a word. `lost` is the number that a clause had which
- * no longer stands by itself.
+ * "DN65 | 20 | [王厂长删除：4周][王厂长新增：6周]": "6周" alone may stand in every row. The clauses of a contract in two columns are told
+ * as if they stood in none.
  */
-export function writeRevisions({ children }: XmlElement, lost = ''): string {
-  const pieces = listPieces(children, '').filter(({ text }) => text)
-  const isChanged = pieces.some(({ text, change }) => change && change !== STRUCK && text.trim())
-  if (!isChanged) return ''
-  const { change } = pieces[0]!
-  return writePieces(IS_GONE.test(change) ? [{ text: readPlain(lost), change }, ...pieces] : pieces)
+export function writeRevisedRow(row: XmlElement, cells: readonly RevisedCell[]): string[] {
+  const [mark] = ['w:del', 'w:ins'].flatMap((name) => findElement(row, 'w:trPr', name) ?? [])
+  const ofRow = mark ? readPlain(mark.attribs['w:author'] ?? '') + KINDS[mark.name] : ''
+  const clauses: string[] = []
+  const told = cells.map(({ paragraphs, merged }): readonly Piece[] => {
+    if (merged) return [{ text: merged, change: '' }]
+    const pieces = joinParts(paragraphs, ' ')
+    if (ofRow)
+      return (pieces.length > 0 ? pieces : [{ text: '', change: '' }]).map(({ text, change }) => ({
+        text,
+        change: change || ofRow,
+      }))
+    const isLong = paragraphs.length > 1 && pieces.map(({ text }) => text).join('').length > LONGEST_CELL
+    if (!isLong) return pieces
+    clauses.push(...paragraphs.filter(areChanged).map((paragraph) => writePieces(paragraph)))
+    return pieces.filter(({ change }) => !IS_GONE.test(change)).map(({ text }) => ({ text, change: '' }))
+  })
+  const shortenCells = (text: string) => text.split(GAP).map(shorten).join(GAP)
+  return [...(told.some(areChanged) ? [writePieces(joinParts(told, GAP), shortenCells)] : []), ...clauses]
 }
 
 /** "（二）", "(a)", "1.", also of a point that is deleted. */
@@ -180,7 +226,7 @@ export function writeColouredRows(table: XmlElement): ColouredText[] {
   if (marked.length > rows.length / 2) return []
   return marked.map((cells) => {
     const pieces = cells.flatMap(({ cell, change }, at): Piece[] => [
-      ...(at > 0 ? [{ text: ' | ', change: cells[at - 1]!.change === change ? change : '' }] : []),
+      ...(at > 0 ? [{ text: GAP, change: cells[at - 1]!.change === change ? change : '' }] : []),
       { text: readCell(cell), change },
     ])
     return { text: writePieces(pieces), isWhole: false }

@@ -12,7 +12,17 @@ import {
   writeSymbol,
   writeTick,
 } from './wordObjects.ts'
-import { tellFormer, writeColouredRows, writeColours, writeRevisions, type ColouredText } from './wordRevisions.ts'
+import {
+  readPieces,
+  tellFormer,
+  tellLost,
+  writeColouredRows,
+  writeColours,
+  writeRevisedRow,
+  writeRevisions,
+  type ColouredText,
+  type Piece,
+} from './wordRevisions.ts'
 import { fillRow, hasColumns, writeCell, writeTable } from './wordTables.ts'
 import {
   findElement,
@@ -69,14 +79,20 @@ export function createRewriter({
   let joined: XmlNode[] = []
   /** The number that the first words of a paragraph had. */
   let former = ''
-  /** The signs of changes that stand before no text yet: those of a table stand before all of it. */
+  /** The signs of changes that stand before no text yet. */
   let changes = ''
+  /** The paragraphs of each cell with their changes, which are told with their row, and those of the cell that is being read. */
+  const cells = new Map<XmlElement, (readonly Piece[])[]>()
+  let cell: (readonly Piece[])[] | undefined
   /** What the field says that is being read. */
   let instruction = ''
   let links = createLinks()
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
     nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
+  function keepRevision(text: string): void {
+    changes += signChange(revisions.push(text) - 1)
+  }
   function takeChanges(): string {
     const signs = changes
     changes = ''
@@ -109,8 +125,12 @@ export function createRewriter({
     const label = properties && !isJoined ? writeLabel(tellFormer(number(properties), former), isInRow) : ''
     joinLines(element)
     if (isText) keepDeletedNotes(element)
-    const revised = isText ? writeRevisions(element, isJoined || isBegun ? ownFormer : '') : ''
-    if (revised) changes += signChange(revisions.push(readPlain(label) + revised) - 1)
+    const pieces = isText ? readPieces(element) : []
+    const lost = isJoined || isBegun ? ownFormer : ''
+    const revised = cell ? '' : writeRevisions(pieces, lost)
+    if (revised) keepRevision(readPlain(label) + revised)
+    const numbered = cell ? [{ text: readPlain(label), change: '' }, ...tellLost(pieces, lost)] : []
+    if (numbered.some(({ text }) => text)) cell?.push(numbered.filter(({ text }) => text))
     const signs = isInRow || isJoined ? '' : takeChanges()
     const colours = isText ? writeColours(element) : undefined
     if (colours) coloured.push({ ...colours, text: readPlain(label) + colours.text })
@@ -133,9 +153,25 @@ export function createRewriter({
     coloured.push(...writeColouredRows(element))
     element.children = rewriteAll(element.children, isInRow || isTable)
     if (!isTable && !isInRow) return listNearest(element, 'w:tc').flatMap((cell) => cell.children)
-    const table = writeTable(element, isInRow)
-    if (!isInRow) table.children.unshift(...makeRun(takeChanges()))
-    return [table]
+    const signRow = (row: XmlElement, merged: ReadonlyMap<XmlElement, string>) => {
+      const read = listNearest(row, 'w:tc').map((each) => ({
+        paragraphs: cells.get(each) ?? [],
+        merged: merged.get(each) ?? '',
+      }))
+      for (const text of writeRevisedRow(row, read)) keepRevision(text)
+      // Those of a table within a cell stand before the row around it.
+      return isInRow ? '' : takeChanges()
+    }
+    return [writeTable(element, isInRow, signRow)]
+  }
+
+  function rewriteCell(element: XmlElement): XmlNode[] {
+    const around = cell
+    cell = []
+    cells.set(element, cell)
+    rewriteInside(element, true)
+    cell = around
+    return [element]
   }
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
@@ -186,6 +222,7 @@ export function createRewriter({
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && isInRow && name === 'w:tab') return makeText(' ')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
+    if (isText && isInRow && name === 'w:tc') return rewriteCell(element)
     if (name === 'w:commentReference' || (isText && NOTE.test(name))) return writeNote(element)
     return rewriteInside(element, isInRow)
   }

@@ -44,43 +44,52 @@ function keepColumn(words: readonly XmlNode[], place: number): void {
     node.data = node.data.replaceAll('\n', `\n${'\t'.repeat(Math.min(place, MOST_COLUMNS))}`)
 }
 
-/** Within a cell, its own columns must not pass for those around it: "品名 | 数量". */
-export function writeTable(table: XmlElement, isInRow: boolean): XmlElement {
+/**
+ * Within a cell, its own columns must not pass for those around it: "品名 | 数量". `signRow` gets what the cells say that are merged with
+ * those above, and answers what stands before the row. Of a deleted row, that stands before the last one that is left.
+ */
+export function writeTable(
+  table: XmlElement,
+  isInRow: boolean,
+  signRow: (row: XmlElement, merged: ReadonlyMap<XmlElement, string>) => string,
+): XmlElement {
   const gap = isInRow ? ' | ' : '\t'
-  const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
-  /** What stands beside several rows, by its column. */
+  /** What stands beside several rows, by its column, and beside those that are deleted. */
   const beside = new Map<number, string>()
+  const besideDeleted = new Map<number, string>()
   const told: Column[][] = []
-  return makeParagraph(
-    rows.flatMap((row, at) => {
-      const columns: Column[] = []
-      const line = [
-        ...makeRun(at > 0 ? '\n' : ''),
-        ...listNearest(row, 'w:tc').flatMap((cell) => {
-          const place = columns.length
-          // Some programs write 0 for a cell of one column.
-          const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) || 1, MOST_COLUMNS)
-          const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
-          const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
-          const words = goesOn ? makeRun(beside.get(place) ?? '') : writeCell(cell)
-          const text = dropLinks(readWritten(words))
-          const isName = belongsToEachRow(readPlain(text))
-          if (!goesOn) beside.set(place, merge ? escapeHtml(tellFurtherDown(readPlain(text), place)) : '')
-          const further = isName ? listFurtherColumns(told, place, place + width - 1, columns[0]) : []
-          const covered = Array.from({ length: width - 1 }, (_, next) =>
-            further.includes(place + next + 1) ? text : undefined,
-          )
-          columns.push(text, ...covered)
-          if (!isInRow) keepColumn(words, place)
-          return [
-            ...makeRun(place > 0 ? gap : ''),
-            ...words,
-            ...makeRun(covered.map((again = '') => gap + again).join('')),
-          ]
-        }),
-      ]
+  const lines: { signs: string; words: XmlNode[] }[] = [{ signs: '', words: [] }]
+  for (const row of listNearest(table, 'w:tr')) {
+    const isDeleted = findElement(row, 'w:trPr', 'w:del') !== undefined
+    const columns: Column[] = []
+    const merged = new Map<XmlElement, string>()
+    const words = listNearest(row, 'w:tc').flatMap((cell) => {
+      const place = columns.length
+      // Some programs write 0 for a cell of one column.
+      const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) || 1, MOST_COLUMNS)
+      const merge = findElement(cell, 'w:tcPr', 'w:vMerge')
+      const goesOn = merge !== undefined && merge.attribs['w:val'] !== 'restart'
+      const words = goesOn ? makeRun((isDeleted ? besideDeleted : beside).get(place) ?? '') : writeCell(cell)
+      const text = dropLinks(readWritten(words))
+      if (goesOn) merged.set(cell, readPlain(text))
+      const isName = belongsToEachRow(readPlain(text))
+      if (!goesOn)
+        for (const known of isDeleted ? [besideDeleted] : [beside, besideDeleted])
+          known.set(place, merge ? escapeHtml(tellFurtherDown(readPlain(text), place)) : '')
+      const further = isName ? listFurtherColumns(told, place, place + width - 1, columns[0]) : []
+      const covered = Array.from({ length: width - 1 }, (_, next) =>
+        further.includes(place + next + 1) ? text : undefined,
+      )
+      columns.push(text, ...covered)
+      if (!isInRow) keepColumn(words, place)
+      return [...makeRun(place > 0 ? gap : ''), ...words, ...makeRun(covered.map((again = '') => gap + again).join(''))]
+    })
+    const signs = signRow(row, merged)
+    if (isDeleted) lines.at(-1)!.signs += signs
+    else {
       told.push(columns)
-      return line
-    }),
-  )
+      lines.push({ signs, words })
+    }
+  }
+  return makeParagraph(lines.flatMap(({ signs, words }, at) => [...makeRun((at > 1 ? '\n' : '') + signs), ...words]))
 }
