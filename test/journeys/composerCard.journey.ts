@@ -318,6 +318,7 @@ it('tells of which documents the agent gets only a part, or nothing at all', asy
         },
         { id: 'scan', name: '扫描件.pdf', documentChunks: [], parseWarning: '可能是扫描件' },
         { id: 'phone', name: 'IMG_4431.HEIC', linkOnly: true },
+        { id: 'catalogue', name: '图录.pdf', linkOnly: true },
         { id: 'note', name: '说明.docx', documentChunks: [{ id: 'n', label: '正文', text: '三句话' }] },
       ].map((document) => ({ kind: 'document', url: `https://files.example/${document.id}`, size: 0, ...document })),
     ),
@@ -328,7 +329,8 @@ it('tells of which documents the agent gets only a part, or nothing at all', asy
       expect.stringContaining('仅发送约'),
       expect.stringContaining('没有可读的文字'),
       expect.stringContaining('打不开，请转成 JPG'),
-      expect.not.stringMatching(/仅发送|没有可读|打不开/),
+      expect.stringContaining('文件太大，只发送链接'),
+      expect.not.stringMatching(/仅发送|没有可读|打不开|太大/),
     ])
 })
 

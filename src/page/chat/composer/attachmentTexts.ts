@@ -1,4 +1,8 @@
-import { describeDocumentAttachment, getChatAttachmentExtension } from '#shared/chat/fileTypes.ts'
+import {
+  describeDocumentAttachment,
+  detectDocumentAttachmentType,
+  getChatAttachmentExtension,
+} from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { units } from '../../text/amounts.ts'
 import { isChatAttachmentUploading } from '../attachments/attachmentRecord.ts'
@@ -26,8 +30,13 @@ const READABLE_AS: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** Of such a file the agent gets the address alone. */
-export function describeUnreadable({ name }: Pick<ChatAttachment, 'name'>) {
-  const extension = getChatAttachmentExtension(name)
+export function describeUnreadable(attachment: Pick<ChatAttachment, 'name' | 'linkOnly'>) {
+  if (attachment.linkOnly && detectDocumentAttachmentType(attachment))
+    return {
+      line: '文件太大，只发送链接',
+      title: '超过 20 MB 的文件读不出文字，智能体只能收到它的链接。分成几个文件再添加，智能体就能看到内容',
+    }
+  const extension = getChatAttachmentExtension(attachment.name)
   const [better] = Object.entries(READABLE_AS).find(([, extensions]) => extensions.includes(extension)) ?? []
   return (
     better && {
