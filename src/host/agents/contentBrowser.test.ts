@@ -279,6 +279,12 @@ it('shows the dots of an exam paper, and what was crossed out as such, with the 
     /<p id="agent-content-footnote-1"><a href="#agent-content-footnote-ref-1">\[1\]<\/a> 王明，2024<\/p><p id="[^"]*"><a[^<]*>\[2\]<\/a> 年鉴<\/p>$/,
   )
 
+  // The author's own sign counts as no number.
+  const signed = cited.replace(' w:id="1"/>', ' w:customMarkFollows="1" w:id="1"/><w:t>*</w:t>')
+  write('signed.docx', await buildDocx(signed, '', '', note(1, '* 作者') + note(2, '年鉴')))
+  const calls = (await preview('signed.docx')).content!.match(/(?<=">)\[.*?\]/g)
+  expect(calls).toEqual(['[注]', '[1]', '[注]', '[1]'])
+
   const remarked =
     '<w:p><w:r><w:t>47封</w:t></w:r><w:r><w:commentReference w:id="0"/><w:commentReference w:id="9"/></w:r></w:p>'
   const comment = '<w:comment w:id="0" w:author="沈砚秋"><w:p><w:r><w:t>应为46封&lt;</w:t></w:r></w:p></w:comment>'

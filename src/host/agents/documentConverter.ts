@@ -102,22 +102,37 @@ const LAST_EMPTY_LINES = /(?:<p><br \/><\/p>)+$/
 
 const NOTES = /<ol>(<li id="agent-content-(?:foot|end)note-.*)<\/ol>$/s
 const NOTE = /<li id="([^"]*)">(?:<p>)?(.*?) *<a href="(#[^"]*)">↑<\/a>(?:<\/p>)?<\/li>/gs
-/** Whoever copies some of them needs their numbers: browsers count a list from 1, or leave them out. */
-function numberNotes(html: string): string {
-  let number = 0
-  return html.replace(NOTES, (_, notes: string) =>
-    notes.replace(NOTE, (_note, id: string, words: string, place: string) => {
-      number += 1
-      return `<p id="${id}"><a href="${place}">[${number}]</a> ${words}</p>`
-    }),
-  )
+const REFERENCE = new RegExp(`(<a href="#${ID_PREFIX}((?:foot|end)note-[^"]*)" id="[^"]*">)\\[\\d+\\]`, 'g')
+/**
+ * Whoever copies some of them needs their numbers: browsers count a list from 1, or leave them out. The reader counts through, also
+ * where each chapter begins anew, and people would write about another note than the agent.
+ */
+function numberNotes(html: string, signs: ReadonlyMap<string, string>): string {
+  const call = (id: string) => `[${signs.get(id) ?? '注'}]`
+  return html
+    .replace(REFERENCE, (_, link: string, id: string) => link + call(id))
+    .replace(NOTES, (_, notes: string) =>
+      notes.replace(
+        NOTE,
+        (_note, id: string, words: string, place: string) =>
+          `<p id="${id}"><a href="${place}">${call(id.slice(ID_PREFIX.length))}</a> ${words}</p>`,
+      ),
+    )
 }
 
 const writeNote = (text: string) => `<p class="preview-note">${escapeHtml(text).replaceAll('\n', '<br />')}</p>`
 
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions, looks, comments, header, footer } = await writeOutWord(file, 'preview')
+  const {
+    bytes: buffer,
+    hasRevisions,
+    looks,
+    noteSigns,
+    comments,
+    header,
+    footer,
+  } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion.
   const { value } = await mammoth.convertToHtml(
     { buffer },
@@ -134,7 +149,7 @@ async function convertWordDocument(file: Buffer): Promise<string> {
       ],
     },
   )
-  const body = numberNotes(clean(value).trim())
+  const body = numberNotes(clean(value).trim(), noteSigns)
     .replace(LAST_EMPTY_LINES, '')
     .replace(EMPTY_POINT, '<li style="list-style:none"')
     .replace(SHADED_CELL, '$1 class="look--$2">')

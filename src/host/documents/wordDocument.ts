@@ -63,6 +63,8 @@ export interface WrittenWord {
   looks: ReadonlySet<string>
   /** In their order. A preview has but marks in their places. */
   comments: readonly string[]
+  /** How its footnotes and endnotes are called, for a preview alone. Those with a sign of their own have none here. */
+  noteSigns: ReadonlyMap<string, string>
   /** What each page has above and below. */
   header: string
   footer: string
@@ -126,7 +128,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
   const findLinks = (name: string) => (isText ? readTargets(parts, name) : undefined)
   const writeOut = (name: string, isInRow = false) => {
     const tree = parseWords(name)
-    if (isText) notes.number(tree)
+    notes.number(tree)
     rewrite(tree, isInRow, findLinks(name))
     if (!isText && !isInRow) writeLines(tree, readStyled)
     if (!isText) drawColours(tree, readStyled, looks)
@@ -160,6 +162,7 @@ export async function writeOutWord(bytes: Uint8Array, use: DocumentUse): Promise
     revisions: [...revisions, ...aside.revisions],
     coloured: listColoured(coloured),
     looks,
+    noteSigns: notes.signs,
     comments: notes.comments,
     header,
     footer,

@@ -77,6 +77,7 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined, s
   const notes = new Map<string, { author: string; state: string; words: XmlNode[] }>()
   let numbers: ReadonlyMap<XmlElement, string> = new Map()
   const comments: string[] = []
+  const signs = new Map<string, string>()
 
   /**
    * "注37：", "尾注i：", "王 批注2：": whoever asks about one names its number. Those who read a draft for somebody else write
@@ -89,6 +90,8 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined, s
 
   return {
     comments,
+    /** "footnote-7" is called "②", as on paper. */
+    signs,
     /** Before the text that they belong to. */
     keep(tree: XmlTree): void {
       for (const note of listElements(tree).flatMap((root) => listElements(root))) {
@@ -104,6 +107,8 @@ export function createNotes(isText: boolean, settings: XmlElement | undefined, s
     },
     number(tree: XmlTree): void {
       numbers = numberNotes(tree, settings)
+      for (const [{ name, attribs }, number] of numbers)
+        signs.set(`${name.slice('w:'.length, -'Reference'.length)}-${attribs['w:id']}`, number)
     },
     /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
     write(reference: XmlElement): XmlNode[] {

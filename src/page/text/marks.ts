@@ -174,7 +174,9 @@ const isSung = (before: string, words: string, after: string): boolean =>
 /** "www.mueller.de/_alt_/G1.html", and the gaps of "_pple, b_n_n_" */
 const isJoint = (before: string, words: string): boolean => /\w\/$/.test(before) || /\w_\w+$/.test(words)
 
-const SURNAME = '(?<!主(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$'
+/** "王**", but neither "主张**" nor "¥60/张**" */
+const SURNAME =
+  '(?<!主(?=张)|(?:\\d|元)/(?=张))[王李张刘陈杨赵吴徐孙朱胡郭罗郑梁宋唐韩冯邓曹彭肖董潘袁蔡蒋杜魏苏吕丁卢姚沈崔谭汪廖钱]$'
 /** Where two are needed, more of them tell: "黄**的件被周**拿走了", but not "三张**", "行李**". */
 const ENDS_SURNAME = new RegExp(`(?<![\\d一两几三四五六七八九十每这那行])${SURNAME.replace('[', '[黄周林何高马谢许')}`)
 /** "报警人王**称，其邻居李**多次敲门": two stars hide a given name. "一张**", "行李**" and "小王**" hide none. */
