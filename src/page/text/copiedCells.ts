@@ -160,11 +160,29 @@ function listWithCommas(cells: readonly Element[], heads: Heads): (cell: Element
   }
 }
 
-/** In accounts, brackets are a minus sign. Standard errors and shares stand in them, too: "(0.05)" below "0.34**", "(45.0%)". */
+/** "(0,0)", "[10, 20)" */
+const PAIR = /^[[(（]-?[\d.]+[,，]\s*-?[\d.]+[\])）]$/
+const NAMES_BRACKETED = /\bS[ED]\b|标准[误差]|占比|区间|范围|坐标|[顶交]点|[定值]义?域/
+/**
+ * In accounts, brackets are a minus sign. Standard errors, shares, points and intervals stand in them, too: "(0.05)" below "0.34**",
+ * "(45.0%)", "(100,150)" below "(0,0)".
+ */
 function listBracketed(table: HTMLTableElement, heads: Heads): Element[] {
   const cells = [...table.querySelectorAll('td, th')]
   const isStarred = cells.some(({ textContent }) => /\.\d+\*{1,3}\s*$/.test(textContent))
-  return cells.filter((cell) => isStarred || /\bS[ED]\b|标准[误差]|占比/.test(heads.get(cell)?.textContent ?? ''))
+  const pairs = cells.filter(({ textContent }) => {
+    const words = textContent.trim()
+    return PAIR.test(words) && !AMOUNT.test(typeSigns(words))
+  })
+  const withPairs = new Set(pairs.flatMap((cell) => heads.get(cell) ?? []))
+  return cells.filter((cell) => {
+    const names = [heads.get(cell), cell.parentElement!.firstElementChild]
+    return (
+      isStarred ||
+      withPairs.has(heads.get(cell)!) ||
+      names.some((name) => NAMES_BRACKETED.test(name?.textContent ?? ''))
+    )
+  })
 }
 
 /** Among 09 and 1002.01, 10 and 1001 are names, too: as figures they would be sorted apart, and a sum would have them alone. */
@@ -179,7 +197,7 @@ function listNameColumns(cells: readonly Element[], heads: Heads, isGerman: Retu
 
 const COUNTED = /^[(（](\d{1,2})[)）]$/
 const readCount = ({ textContent }: Element) => Number(COUNTED.exec(textContent.trim())?.[1])
-const NAMES_LINES = /(?:[行栏]次|附注|注释|[编序]号|条款|项目|内容|no\.?)$/im
+const NAMES_LINES = /(?:[行栏]次|附注|注释|[编序题]号|小题|步骤|条款|项目|内容|no\.?)$/im
 /** "(1)", "(2)" and "(3)" count the lines of a form, and "(12)", "(3)" what is missing in a stock. */
 function listNumbering(cells: readonly Element[], heads: Heads): ReadonlySet<Element> {
   const placeOf = (cell: Element) => heads.get(cell) ?? (cell as HTMLTableCellElement).cellIndex
