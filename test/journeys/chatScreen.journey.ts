@@ -186,6 +186,20 @@ async function fillInPage({ page, picture }: Pick<Client, 'page' | 'picture'>, w
   await places.at(-1)!.click()
   await question.getByRole('button', { name: '离开', exact: true }).click()
   await field.waitFor({ state: 'detached' })
+  // A page that keeps its words has them again, and its file still hasn't.
+  const keeps = 'a.value = localStorage.points ?? ""; a.oninput = () => (localStorage.points = a.value)'
+  fs.writeFileSync(`${workspace}/createContent/lesson.html`, `<textarea id="a"></textarea><script>${keeps}</script>`)
+  await open.click()
+  await field.click()
+  await page.keyboard.type('15')
+  await places.at(-1)!.click()
+  await question.getByRole('button', { name: '离开', exact: true }).click()
+  await open.click()
+  await expect.poll(() => field.inputValue()).toBe('15')
+  await places[0]!.click()
+  await question.getByRole('button', { name: '取消' }).click()
+  await places.at(-1)!.click()
+  await field.waitFor({ state: 'detached' })
 }
 
 async function chooseOwnModel(page: Page): Promise<void> {

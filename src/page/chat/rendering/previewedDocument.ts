@@ -34,6 +34,8 @@ export const NO_DOCUMENT = {
   htmlUrl: '',
   /** The `htmlUrl` of the page in which somebody has written: with another address, it was loaded anew. */
   filledUrl: '',
+  /** The `htmlUrl` of the page that shows what it has kept from an earlier time. */
+  keptUrl: '',
   /** That page has changed since: shown anew, it would be empty. */
   isChanged: false,
   mediaUrl: '',

@@ -219,7 +219,7 @@ export function useDocumentPreview({
   }
   /** Others get the page as its file has it: the time that was corrected in it would be the old one again. */
   const askToHandOutPage = async (act: string): Promise<boolean> =>
-    !isFilledIn() ||
+    (!isFilledIn() && (preview.keptUrl === '' || preview.keptUrl !== preview.htmlUrl)) ||
     askToConfirm({
       title: `${act}填写过的网页`,
       text: `${act}的是“${preview.name}”文件本身，不含在这里填写或修改的内容。`,

@@ -78,7 +78,16 @@ export function watchWindow(settings) {
   const onInput = ({ isTrusted }) => {
     if (isTrusted) globalThis.top.postMessage('quelvar-filled', settings.origin)
   }
-  if (isShown) globalThis.addEventListener('input', onInput, true)
+  // A page can also keep it for the next time, under a name of its own: then it shows more than its file has.
+  const onLoad = () => {
+    const source = Array.from(document.scripts, ({ textContent }) => textContent).join('\n')
+    if (source.includes('localStorage') && Object.keys(localStorage).some((name) => source.includes(name)))
+      globalThis.top.postMessage('quelvar-kept', settings.origin)
+  }
+  if (isShown) {
+    globalThis.addEventListener('input', onInput, true)
+    globalThis.addEventListener('load', onLoad)
+  }
 
   function travel(steps) {
     leave()
