@@ -174,6 +174,21 @@ function cutPassage(text: string, terms: readonly string[], query: string, lengt
   return pieces.map((piece, at) => (kept.has(at) ? piece : kept.has(at - 1) ? '…' : '')).join('')
 }
 
+/** "6.1.5 …", which some standards print as "6. 1. 5". */
+const BEGINS_CLAUSE = /^[ \u3000]*([1-9]\d{0,2}(?:\. ?\d{1,3})+)(?![.\d])/gm
+/** "6.1.5 …应符合下列规定：" can end a page, and its points stand on the next one: they are as much of the clause that is asked about. */
+function followClauses(chunks: readonly DocumentChunk[], scores: number[], clauses: readonly string[]): void {
+  let open = ''
+  let score = 0
+  for (const [at, chunk] of chunks.entries()) {
+    if (isRevision(chunk)) continue
+    const begun = [...chunk.text.matchAll(BEGINS_CLAUSE)]
+    if (clauses.includes(open) && begun[0]?.index !== 0) scores[at] = Math.max(scores[at]!, score)
+    open = begun.at(-1)?.[1]!.replaceAll(' ', '') ?? open
+    score = scores[at]!
+  }
+}
+
 /** How much each passage, and each of its rows, says of the question. */
 function scoreAll(
   documentChunks: readonly DocumentChunk[],
@@ -208,6 +223,7 @@ export function selectRelevantChunks(
     query || changed.size > 0
       ? scoreAll(documentChunks, query, terms, changed)
       : { scores: documentChunks.map(() => 0), scoredRows: documentChunks.map(() => []) }
+  followClauses(documentChunks, scores, terms.filter(isClause))
   // What was changed in a passage stands behind it, and must go along: a proposal would read as agreed.
   for (const [at, chunk] of documentChunks.entries())
     if (at > 0 && isRevision(chunk) && !isRevision(documentChunks[at - 1]))

@@ -365,6 +365,15 @@ describe('passages of a document', () => {
     const [chosen] = selectRelevantChunks({ documentChunks }, 'DN50的球阀还有几个', 30)
     expect(chosen?.id).toBe('20')
   })
+  it('gives the points of a clause that stand on the next page', () => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: id === 21 ? '1 坡道净宽不小于0.90m；\n6.1.21 走道应通风。' : `6.1.${id} 走道有下列要求：`,
+    }))
+    const chosen = selectRelevantChunks({ documentChunks }, '6.1.20条有哪些要求', 60)
+    expect(chosen.map(({ id }) => id)).toEqual(['20', '21'])
+  })
   it('finds each of several parts that somebody wants in one size', () => {
     const wanted = new Map([
       [10, '角阀'],
