@@ -19,3 +19,21 @@ it('a question of an interview, with its time before it, is no heading of what i
   const lines = ['一、采访', '00:07:05 苏晴：可以引用吗？', '00:07:40 周建国：不行。', '08:00-08:30 早餐']
   expect(nameLines(lines)).toEqual(lines.map(() => '一、采访'))
 })
+
+it('a table that goes on over the page belongs to its own chapter, where nothing but headings and a header stand above it', () => {
+  const rows = ['螺栓\t力矩', '支架螺栓\t107 N·m', '放气螺钉\t12 N·m']
+  for (const header of ['维修手册', '某某汽车股份有限公司底盘维修手册']) {
+    const pages = ['前制动器', '后制动器', '前悬架'].flatMap((chapter, at) => [
+      [header, `${at + 1} ${chapter}`, `${at + 1}.1 拧紧力矩`, '', ...rows],
+      [header, ...rows],
+    ])
+    expect(namePages(pages).map(({ names, start }) => names[start])).toEqual([
+      '1 前制动器',
+      '1 前制动器 › 1.1 拧紧力矩',
+      '2 后制动器',
+      '2 后制动器 › 2.1 拧紧力矩',
+      '3 前悬架',
+      '3 前悬架 › 3.1 拧紧力矩',
+    ])
+  }
+})

@@ -63,13 +63,15 @@ const measureWidth = (line: string) => (line.includes('\t') ? 0 : line.replace(/
 /** A column is as wide as the widest line near by, and a full line nearly so. */
 const LINES_NEAR = 5
 const FULL = 0.8
+/** Among tables stand nothing but short lines, none of which fills a column. */
+const NARROWEST_COLUMN = 24
 
 /** The end of "…按照本合同 | 第三条的规定执行" is no heading. */
 function goesOn(lines: readonly string[], at: number): boolean {
   if (/^\s*[一二三四五六七八九十]{1,3}、/.test(lines[at]!)) return false
   const above = lines[at - 1] ?? ''
   const near = lines.slice(Math.max(0, at - LINES_NEAR), at + LINES_NEAR)
-  return !SENTENCE_END.test(above) && measureWidth(above) > Math.max(...near.map(measureWidth)) * FULL
+  return !SENTENCE_END.test(above) && measureWidth(above) > Math.max(NARROWEST_COLUMN, ...near.map(measureWidth)) * FULL
 }
 
 /** Days of a plan look alike, too, but are no header. */
@@ -79,23 +81,31 @@ const dropFigures = (line: string | undefined) => line?.replace(/\d+/g, '')
 /** For each page what its lines stand under, and where it begins below its header. */
 export function namePages(pages: readonly string[][]): { names: readonly string[]; start: number }[] {
   const listNear = (at: number) => [-2, -1, 1, 2].map((step) => ({ step, lines: pages[at + step] ?? [] }))
+  const starts = pages.map((lines, at) => {
+    const near = listNear(at)
+    const isHeader = (line: string, place: number) =>
+      place < MOST_HEADER_LINES && near.some((page) => dropFigures(page.lines[place]) === dropFigures(line))
+    return Math.max(
+      0,
+      lines.findIndex((line, place) => !isHeader(line, place)),
+    )
+  })
   const read = pages.map((lines, at) => {
     const near = listNear(at)
     /** "12 员工手册", where the next page has "13 员工手册". */
     const isHeader = (line: string) => {
-      const [, number, words] = /^(\d+)(.*)/.exec(line) ?? []
+      const [, number, words] = /^(\d+)(?![\d.])(.*)/.exec(line) ?? []
       return number !== undefined && near.some((page) => page.lines.includes(`${Number(number) + page.step}${words}`))
     }
-    return lines.map((line, place) => (NO_HEADING.test(line) || isHeader(line) || goesOn(lines, place) ? '' : line))
+    // No text goes on from the header.
+    const isText = (line: string, place: number) =>
+      NO_HEADING.test(line) || isHeader(line) || (place > starts[at]! && goesOn(lines, place))
+    return lines.map((line, place) => (isText(line, place) ? '' : line))
   })
   const names = nameLines(read.flat())
   let first = 0
   return pages.map((lines, at) => {
-    const near = listNear(at)
-    const isHeader = (line: string, place: number) =>
-      place < MOST_HEADER_LINES && near.some((page) => dropFigures(page.lines[place]) === dropFigures(line))
-    const start = lines.findIndex((line, place) => !isHeader(line, place))
     first += lines.length
-    return { names: names.slice(first - lines.length, first), start: Math.max(0, start) }
+    return { names: names.slice(first - lines.length, first), start: starts[at]! }
   })
 }
