@@ -545,6 +545,24 @@ describe('PDF files', () => {
     // Another table.
     expect(await read([], ['Customer|Town|Street'])).toBeUndefined()
   })
+  it('tell overleaf the names of the last table, of which the page before has nothing else', async () => {
+    const [buying, selling] = ['Article|Buy|Sell|Stock', 'Article|Sell|Buy|Ordered']
+    const prices = ['Oil filter|38|68|7', 'Brake pad|245|398|4', 'Brake disc|310|480|2']
+    const write = (row: string, at: number) => {
+      const height = 750 - at * 20
+      const cells = row
+        .split('|')
+        .map((cell, column) => `BT /F 12 Tf ${50 + 100 * column} ${height} Td (${cell}) Tj ET`)
+      const edges = cells.map((_, column) => `${45 + 100 * column} ${height - 5} 100 20 re S`)
+      return `() Tj ET ${[...cells, ...(cells.length > 1 ? edges : [])].join(' ')} BT /F 12 Tf ()`
+    }
+    const pages = [
+      [buying, ...prices, 'Prices include taxes.', 'Tiguan', selling],
+      ['Oil filter|72|40|3', 'Brake pad|420|260|2', 'Brake disc|510|330|6'],
+    ]
+    const { data } = await parse('价目.pdf', makePdf(pages.map((rows) => rows.map(write))))
+    expect(data!.sections[1]!.head?.replaceAll('\t', '|')).toBe(selling)
+  })
   it('tell overleaf the class that stands once beside its pupils', async () => {
     const write = (row: string) => `(${row.split('|').join(') Tj 150 0 Td (')})`
     const pages = [

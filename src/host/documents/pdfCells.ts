@@ -375,8 +375,10 @@ export function readFrames(lines: readonly Line[], rulings: Rulings): { tables: 
     grid: { columns: listEdges(frame.upright), rows: listEdges(frame.across) },
   }))
   for (const { frame, grid } of frames) {
-    // Some tables have edges in every other row alone.
-    const isAlone = !frames.some((other) => other.frame !== frame && isSameFrame(other.grid.columns, grid.columns))
+    // Some tables have edges in every other row alone. One row below a whole table begins the next one.
+    const isAlone = !frames.some(
+      (other) => other.frame !== frame && other.grid.rows.length < 3 && isSameFrame(other.grid.columns, grid.columns),
+    )
     if (grid.columns.length < 3 || grid.rows.length < (isAlone ? 2 : 3)) continue
     const filled = fillCells(frame, grid, rest)?.flatMap((cell) => partCell(cell, grid)) ?? []
     const cells = returnSpilled(filled, grid.rows, (line) => (line.some(isWord) ? baseOf(line) : NaN))

@@ -123,7 +123,11 @@ export function joinTables(pages: readonly PdfPage[]): JoinedPage[] {
   }
   const begun: (RowsOfPage | undefined)[] = read.map(() => undefined)
   function begin(at: number): Table {
-    const first = beginTable(dropFooter(read[at]!.last, at))
+    const rows = dropFooter(read[at]!.last, at)
+    const next = read[at + 1]
+    // Whether a row alone at the foot of a page names columns, only the rows overleaf tell.
+    const named = rows.length === 1 && next?.goesOn ? beginTable([...rows, ...next.first]) : undefined
+    const first = named?.top.length === 1 ? { ...named, rows: [] } : beginTable(rows)
     begun[at] = { table: first, top: 0, end: first.rows.length }
     return first
   }
@@ -139,7 +143,7 @@ export function joinTables(pages: readonly PdfPage[]): JoinedPage[] {
     const above = page.above.filter((line) => !isHeader(line))
     const goesOn =
       before !== undefined &&
-      table.rows.length > 0 &&
+      table.names.length + table.rows.length > 0 &&
       start >= 0 &&
       above.length <= MOST_BETWEEN &&
       above.every((line) => isGroupName(line) && (page.nearAbove.includes(line) || !NUMBERED.test(line))) &&
